@@ -19,6 +19,7 @@
 
 #include "engine/base/process_settings.h"
 #include "engine/dictionary/descriptor/data_dictionary.h"
+#include "engine/dictionary/descriptor/table_descriptor.h"
 #include "engine/dictionary/fulltext/fulltext_descriptor.h"
 #include "engine/dictionary/fulltext/token_key_descriptor.h"
 #include "engine/host/connection.h"
@@ -86,6 +87,17 @@ class Copier final : public nx::TnxBaseReplicationLog {
   std::vector<std::pair<size_t, std::string>> blocks_;
   nx::TnxLSN last_commit_ = 0;
 };
+
+// Gives up what was changed in a record, and reads it again.
+void CancelEdit(nx::TnxAbstractCursor& cursor, std::vector<std::byte>& record) {
+  const auto table = cursor.Description();
+  const nx::TnxFieldsDescriptor& fields = table->FieldsDescriptor();
+  for (const int32_t field : fields.HasBlobFields()) {
+    const std::byte* blob = fields.GetRecordField(field, record.data());
+    if (blob != nullptr) nx::nxCheckErrorCode(cursor.BlobFree(field, nx::Load<int64_t>(blob)));
+  }
+  nx::nxCheckErrorCode(cursor.RecordGet(nx::TnxLockType::nxltNoLock, record));
+}
 
 class EmbeddingGuide : public testing::Test {
  protected:
@@ -169,6 +181,27 @@ TEST_F(EmbeddingGuide, MakesATableWhoseTextsAreSearchedByTheirWords) {
   Ask("INSERT INTO notes (note) VALUES ('Exam on Monday'), ('A trip')");
   EXPECT_THAT(Ask("SELECT note FROM notes WHERE CONTAINS(words, 'exam')"),
               ElementsAre("Exam on Monday"));
+}
+
+TEST_F(EmbeddingGuide, GivesUpTheDraftsOfAForm) {
+  Ask("CREATE TABLE pupils (class INT, note CLOB, photo BLOB);"
+      "INSERT INTO pupils VALUES (7, 'stored', NULL)");
+  std::shared_ptr<nx::TnxAbstractCursor> opened;
+  nx::nxCheckErrorCode(school.Database().CursorOpen(
+      opened, "pupils", "", nx::TnxOpenMode::omReadWrite, nx::TnxShareMode::smShared, 0, false));
+  const nx::Opened<nx::TnxAbstractCursor> pupils(std::move(opened));
+  std::vector<std::byte> record = pupils->RecordBufferAlloc();
+  nx::nxCheckErrorCode(pupils->RecordGetNext({}, record));
+  for (const bool cancels : {true, false}) {
+    pupils->acSetFieldValue(record.data(), 1, nx::Variant(u"a draft"));
+    pupils->acSetFieldValue(record.data(), 2, nx::Variant(nx::Bytes(std::vector<std::byte>(9))));
+    cancels ? CancelEdit(*pupils, record)
+            : nx::nxCheckErrorCode(pupils->RecordGet({}, record));  // which doesn't help
+    pupils->acSetFieldValue(record.data(), 0, nx::Variant(8));
+    nx::nxCheckErrorCode(pupils->RecordModify(record, true));
+    EXPECT_THAT(Ask("SELECT note FROM pupils WHERE class = 8 AND photo IS NULL"),
+                ElementsAre(cancels ? "stored" : "a draft"));
+  }
 }
 
 TEST_F(EmbeddingGuide, AddsAFunctionToSql) {

@@ -137,7 +137,9 @@ class TnxAbstractCursor : public TnxAbstractTimeoutObject, public InxFieldsSourc
   virtual ErrorCode BlobCreate(int32_t field, int64_t& blob) = 0;
   virtual ErrorCode BlobCreateFile(int32_t field, std::string_view file_name, int64_t& blob) = 0;
   virtual ErrorCode BlobDelete(int32_t field, int64_t blob) = 0;
-  // Tells that the client has finished with the BLOB. Returns kBlobModified when the BLOB was
+  // Gives up what this cursor has done to the BLOB since its record was read, and waits for nobody.
+  // Otherwise the cursor's next modify of the record stores that for everybody, even if the record
+  // was read again; only a deletion is forgotten then. Returns kBlobModified when the BLOB was
   // deleted because it is empty.
   virtual ErrorCode BlobFree(int32_t field, int64_t blob) = 0;
   virtual ErrorCode BlobRead(int32_t field, int64_t blob, uint32_t offset, uint32_t length,

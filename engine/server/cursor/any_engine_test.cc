@@ -295,5 +295,32 @@ TEST_P(CursorOfAnyEngine, ARollbackPutsTheEditBack) {
   EXPECT_EQ(NoteSeenByOthers(), u"first");
 }
 
+TEST_P(CursorOfAnyEngine, AnEditIsGivenUpWhileAnotherSessionHasTheTable) {
+  const int64_t blob = StoreNote(notes);
+  const auto others_database = Connect();
+  Client other(*others_database, "Notes");
+  for (const char16_t* const draft : {u"a draft", u""}) {
+    notes.SetNote(draft);
+    ASSERT_EQ(others_database->TransactionStart(false, false), kSuccess);
+    ASSERT_EQ(other.Find(2), kSuccess);
+    ASSERT_EQ(other.Set(kValue, 8).Modify(), kSuccess);
+    EXPECT_EQ(notes->BlobFree(kNote, blob), kSuccess);
+    ASSERT_EQ(others_database->TransactionCommit(), kSuccess);
+    ASSERT_EQ(notes.Read(), kSuccess);
+    ASSERT_EQ(notes.Set(kValue, 9).Modify(), kSuccess);
+    EXPECT_EQ(NoteSeenByOthers(), u"stored");
+  }
+}
+
+TEST_P(CursorOfAnyEngine, ARecordThatIsReadAgainHasItsDeletedBlobBack) {
+  const int64_t blob = StoreNote(notes);
+  notes.SetNote(u"");
+  ASSERT_EQ(notes.Read(), kSuccess);
+  EXPECT_EQ(notes.Note(), u"stored");
+  ASSERT_EQ(notes.Set(kValue, 9).Modify(), kSuccess);
+  EXPECT_EQ(NoteSeenByOthers(), u"stored");
+  EXPECT_EQ(notes->BlobDelete(kNote, blob), kSuccess);
+}
+
 }  // namespace
 }  // namespace nx

@@ -59,27 +59,16 @@ void TnxPassthroughBlobHandler::AfterDelete(TnxServerTransaction& transaction,
       TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
 }
 
-TnxCachingBlobHandler::Edit TnxCachingBlobHandler::Find(RefNr blob) const {
-  const auto found = edits_->find(blob);
-  return found == edits_->end() ? Edit() : found->second;
-}
-
 void TnxCachingBlobHandler::Set(TnxServerTransaction& transaction, RefNr blob, Edit edit) {
   const Edit before = Find(blob);
-  if (before.state == edit.state) return;
+  if (before == edit) return;
   if (before.state == State::kCopied) Copies(transaction).DeleteBlob(transaction, before.copy);
   // A rollback can't fail, so the memory that it needs for the old edit is taken here.
-  Edits old;
+  BlobEdits::Map old;
   if (before.state != State::kUntouched) old.emplace(blob, before);
-  transaction.OnRollback([edits = edits_, blob, old = std::move(old)]() mutable {
-    edits->erase(blob);
-    edits->merge(old);
-  });
-  if (edit.state == State::kUntouched) {
-    edits_->erase(blob);
-  } else {
-    (*edits_)[blob] = edit;
-  }
+  transaction.OnRollback(
+      [edits = edits_, blob, old = std::move(old)]() mutable { edits->Restore(blob, old); });
+  edits_->Set(blob, edit);
 }
 
 void TnxCachingBlobHandler::Settle(TnxServerTransaction& transaction, RefNr blob, State expected) {
@@ -127,32 +116,51 @@ void TnxCachingBlobHandler::BlobCreated(TnxServerTransaction& transaction, RefNr
 }
 
 void TnxCachingBlobHandler::BlobDelete(TnxServerTransaction& transaction, RefNr blob) {
-  const State state = Find(blob).state;
+  const State state = InUse(blob).state;
   if (state == State::kDeleted) RefuseState();
   // When a modify gives up a stored BLOB, it deletes the BLOB itself.
   if (state == State::kUntouched && in_place_) return;
-  if (state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
-  Set(transaction, blob, {state == State::kCreated ? State::kUntouched : State::kDeleted});
+  if (state != State::kCreated)
+    return Set(transaction, blob, {.state = State::kDeleted, .read = reads_});
+  TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
+  Set(transaction, blob, {});
 }
 
 bool TnxCachingBlobHandler::BlobModified(RefNr blob) const {
-  return in_place_ ? TnxPassthroughBlobHandler::BlobModified(blob) : edits_->contains(blob);
+  return in_place_ ? TnxPassthroughBlobHandler::BlobModified(blob) : IsEdited(blob);
 }
 
+bool TnxCachingBlobHandler::GiveUpEdit(RefNr blob) {
+  const Edit edit = Find(blob);
+  if (edit.state == State::kCreated) return false;
+  if (in_place_) return true;
+  edits_->Set(blob, {});
+  if (edit.state != State::kCopied) return true;
+  // Where this fails, the copy keeps its room until the cursor ends.
+  IgnoreFailure([&] {
+    TransactionLevel level(database_.Context());
+    Copies(level.Transaction()).DeleteBlob(level.Transaction(), edit.copy);
+    level.Commit();
+  });
+  return true;
+}
+
+// Only called for a BLOB that was made for a new record, or for a new field of an old one.
 bool TnxCachingBlobHandler::BlobFree(TnxServerTransaction& transaction, RefNr blob) {
-  if (in_place_) {
-    const bool freed = Find(blob).state == State::kCreated && FreeIfEmpty(transaction, blob);
-    if (freed) Set(transaction, blob, {});
-    return freed;
-  }
-  if (Find(blob).state == State::kCreated) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
+  if (in_place_ && !FreeIfEmpty(transaction, blob)) return false;
+  if (!in_place_) TnxPassthroughBlobHandler::BlobDelete(transaction, blob);
   Set(transaction, blob, {});
-  return false;
+  return in_place_;
+}
+
+void TnxCachingBlobHandler::LeaveBlobs() {
+  if (edits_->CreatedCount() > 0 || edits_.use_count() > 1)
+    table_.Root().BlobsLeft().Add(table_, edits_);
 }
 
 void TnxCachingBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefNr blob,
                                          uint32_t length) {
-  const Edit edit = Find(blob);
+  const Edit edit = InUse(blob);
   if (edit.state == State::kDeleted) RefuseState();
   if (edit.state == State::kUntouched && !in_place_)
     return void(MakeCopy(transaction, blob, length));
@@ -163,7 +171,7 @@ void TnxCachingBlobHandler::BlobTruncate(TnxServerTransaction& transaction, RefN
 
 void TnxCachingBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr blob,
                                       uint32_t offset, Bytes bytes) {
-  const Edit edit = Find(blob);
+  const Edit edit = InUse(blob);
   if (edit.state == State::kDeleted) RefuseState();
   if (edit.state == State::kCreated || in_place_)
     return TnxPassthroughBlobHandler::BlobWrite(transaction, blob, offset, bytes);
@@ -174,7 +182,7 @@ void TnxCachingBlobHandler::BlobWrite(TnxServerTransaction& transaction, RefNr b
 
 ErrorCode TnxCachingBlobHandler::BlobGetLength(const TnxBaseTransaction* transaction, RefNr blob,
                                                bool original, uint32_t& length) {
-  const Edit edit = original ? Edit() : Find(blob);
+  const Edit edit = original ? Edit() : InUse(blob);
   if (edit.state == State::kDeleted) return ErrorCode::kGeneralBlobError;
   if (edit.state != State::kCopied)
     return TnxPassthroughBlobHandler::BlobGetLength(transaction, blob, original, length);
@@ -186,7 +194,7 @@ ErrorCode TnxCachingBlobHandler::BlobGetLength(const TnxBaseTransaction* transac
 ErrorCode TnxCachingBlobHandler::BlobRead(const TnxBaseTransaction* transaction, RefNr blob,
                                           bool original, uint32_t offset, uint32_t length,
                                           TnxStream& stream) {
-  const Edit edit = original ? Edit() : Find(blob);
+  const Edit edit = original ? Edit() : InUse(blob);
   if (edit.state == State::kDeleted) return ErrorCode::kGeneralBlobError;
   if (edit.state != State::kCopied)
     return TnxPassthroughBlobHandler::BlobRead(transaction, blob, original, offset, length, stream);
@@ -197,7 +205,7 @@ ErrorCode TnxCachingBlobHandler::BlobRead(const TnxBaseTransaction* transaction,
 
 std::optional<TnxBaseBlobEngine::BlobLink> TnxCachingBlobHandler::BlobIsLink(
     const TnxBaseTransaction* transaction, RefNr blob) const {
-  const State state = Find(blob).state;
+  const State state = InUse(blob).state;
   if (state == State::kDeleted || state == State::kCopied) return std::nullopt;
   return TnxPassthroughBlobHandler::BlobIsLink(transaction, blob);
 }
@@ -211,7 +219,7 @@ void TnxCachingBlobHandler::BeforeInsert(TnxServerTransaction& transaction, std:
                                          CopyBlob copy) {
   for (const int32_t field : table_.BlobFields()) {
     RefNr blob = BlobOf(table_, record, field);
-    if (blob != 0 && !edits_->contains(blob)) {
+    if (blob != 0 && !IsEdited(blob)) {
       blob = copy(blob);
     } else if (blob != 0) {
       Settle(transaction, blob, State::kCreated);
@@ -237,7 +245,7 @@ void TnxCachingBlobHandler::BeforeModify(TnxServerTransaction& transaction, std:
   for (const int32_t field : table_.BlobFields()) {
     const RefNr blob = BlobOf(table_, record, field);
     if (blob != 0 && !edited) continue;
-    const State state = Find(blob).state;
+    const State state = InUse(blob).state;
     if (state == State::kDeleted) RefuseState();
     if (state == State::kCopied) {
       uint32_t length = 0;
@@ -259,9 +267,12 @@ void TnxCachingBlobHandler::AfterModify(TnxServerTransaction& transaction,
     const RefNr old_blob = BlobOf(table_, old_record, field);
     const RefNr new_blob = BlobOf(table_, new_record, field);
     if (old_blob == new_blob) {
-      if (!edits_->contains(new_blob)) continue;
-      if (Find(new_blob).state == State::kCopied) CopyBack(transaction, new_blob);
-      Settle(transaction, new_blob, State::kCopied);
+      if (IsEdited(new_blob)) {
+        if (Find(new_blob).state == State::kCopied) CopyBack(transaction, new_blob);
+        Settle(transaction, new_blob, State::kCopied);
+      } else {
+        Set(transaction, new_blob, {});  // the deletion
+      }
       continue;
     }
     if (old_blob != 0) GiveUp(transaction, old_blob, new_blob != 0);

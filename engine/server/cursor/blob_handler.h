@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
 
 #include "engine/base/function_ref.h"
+#include "engine/server/table/blob_edits.h"
 #include "engine/server/table/table_use.h"
 
 namespace nx {
@@ -31,6 +31,9 @@ class TnxPassthroughBlobHandler {
   virtual void BlobDelete(TnxServerTransaction& transaction, RefNr blob);
   // True if a write to the BLOB changes what a record has stored.
   [[nodiscard]] virtual bool WritesInPlace(RefNr /*blob*/) const { return false; }
+  // Gives up the edit of the BLOB if that doesn't change the table. Returns false where BlobFree
+  // has to follow. Waits for nobody.
+  [[nodiscard]] virtual bool GiveUpEdit(RefNr /*blob*/) { return false; }
   // Returns true if the BLOB was empty and so was deleted.
   virtual bool BlobFree(TnxServerTransaction& transaction, RefNr blob);
   virtual void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length);
@@ -63,6 +66,8 @@ class TnxPassthroughBlobHandler {
   virtual void AfterModify(TnxServerTransaction& /*transaction*/, const std::byte* /*old_record*/,
                            const std::byte* /*new_record*/) {}
   virtual void AfterDelete(TnxServerTransaction& transaction, const std::byte* record);
+  // The cursor ends. BLOBs that only it knows of will be deleted.
+  virtual void LeaveBlobs() {}
 
  protected:
   TnxServerBaseTable& table_;
@@ -73,24 +78,29 @@ class TnxPassthroughBlobHandler {
 // Keeps what a client does to the BLOBs of a record out of the table until the record is posted, so
 // that an edit can be given up. New BLOBs are made in the table, where nobody knows of them yet;
 // deletions wait; changes go to a copy in a temporary table. A rollback takes all of it back. What
-// the state of a BLOB doesn't allow is kGeneralBlobError.
+// the state of a BLOB doesn't allow is kGeneralBlobError. A deletion is forgotten if the client
+// reads a record again and then uses the BLOB.
 //
 // Every BLOB has one owner: a record, or the edit that has made it. A record that is posted with
 // the BLOB of another one is refused.
 class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
  public:
-  // Old clients never give up an edit: what they write into a stored BLOB goes `in_place`.
+  // Old clients never give up an edit: what they write into a stored BLOB goes `in_place`. `reads`
+  // counts the records that the client reads.
   TnxCachingBlobHandler(TnxServerDatabase& database, TnxServerBaseTable& table,
-                        TnxBaseBlobLinkHandler& links, bool in_place)
-      : TnxPassthroughBlobHandler(table, links), database_(database), in_place_(in_place) {}
+                        TnxBaseBlobLinkHandler& links, bool in_place, const uint32_t& reads)
+      : TnxPassthroughBlobHandler(table, links),
+        database_(database),
+        in_place_(in_place),
+        reads_(reads) {}
 
   [[nodiscard]] bool KeepsOriginals() const override { return !in_place_; }
   void BlobCreated(TnxServerTransaction& transaction, RefNr blob) override;
   void BlobDelete(TnxServerTransaction& transaction, RefNr blob) override;
   [[nodiscard]] bool WritesInPlace(RefNr blob) const override {
-    return in_place_ && !edits_->contains(blob);
+    return in_place_ && !IsEdited(blob);
   }
-  // Gives up the edit of the BLOB.
+  [[nodiscard]] bool GiveUpEdit(RefNr blob) override;
   bool BlobFree(TnxServerTransaction& transaction, RefNr blob) override;
   void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length) override;
   void BlobWrite(TnxServerTransaction& transaction, RefNr blob, uint32_t offset,
@@ -104,7 +114,7 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   [[nodiscard]] std::optional<TnxBaseBlobEngine::BlobLink> BlobIsLink(
       const TnxBaseTransaction* transaction, RefNr blob) const override;
 
-  [[nodiscard]] bool NeedNested() const override { return !edits_->empty(); }
+  [[nodiscard]] bool NeedNested() const override { return !edits_->All().empty(); }
   void BeforeInsert(TnxServerTransaction& transaction, std::byte* record, CopyBlob copy) override;
   [[nodiscard]] ErrorCode CheckModify(const std::byte* old_record,
                                       const std::byte* new_record) const override;
@@ -112,17 +122,20 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   void AfterModify(TnxServerTransaction& transaction, const std::byte* old_record,
                    const std::byte* new_record) override;
   void AfterDelete(TnxServerTransaction& transaction, const std::byte* record) override;
+  void LeaveBlobs() override;
 
  private:
-  // kFreed only lasts for one modify, which has freed the BLOB since it is empty.
-  enum class State { kUntouched, kCreated, kDeleted, kCopied, kFreed };
-  struct Edit {
-    State state = State::kUntouched;
-    RefNr copy = 0;
-  };
-  using Edits = std::map<RefNr, Edit>;
+  using State = BlobEdits::State;
+  using Edit = BlobEdits::Edit;
 
-  [[nodiscard]] Edit Find(RefNr blob) const;
+  [[nodiscard]] Edit Find(RefNr blob) const { return edits_->Find(blob); }
+  // The edit as it counts for somebody who uses the BLOB: without a deletion from before the last
+  // read.
+  [[nodiscard]] Edit InUse(RefNr blob) const {
+    const Edit edit = Find(blob);
+    return edit.state == State::kDeleted && edit.read != reads_ ? Edit() : edit;
+  }
+  [[nodiscard]] bool IsEdited(RefNr blob) const { return InUse(blob).state != State::kUntouched; }
   // Replaces the edit of a BLOB and deletes the copy that the old edit had. Registers a step that
   // restores the old edit when the level is rolled back.
   void Set(TnxServerTransaction& transaction, RefNr blob, Edit edit);
@@ -138,7 +151,8 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
 
   TnxServerDatabase& database_;
   const bool in_place_;
-  const std::shared_ptr<Edits> edits_ = std::make_shared<Edits>();  // shared with undo steps
+  const uint32_t& reads_;
+  const std::shared_ptr<BlobEdits> edits_ = std::make_shared<BlobEdits>();
   std::unique_ptr<TableUse> copies_;
 };
 

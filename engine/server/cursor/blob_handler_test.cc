@@ -1,3 +1,6 @@
+#include <functional>
+#include <utility>
+
 #include "engine/base/text.h"
 #include "engine/server/cursor/cursor_testing.h"
 #include "engine/server/session/known_folders.h"
@@ -99,6 +102,67 @@ TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {
   EXPECT_EQ(links.Note(), u"stored");
   EXPECT_EQ(Connect()->TableDelete("Notes", ""), kSuccess);
   EXPECT_EQ(CodeOf([&] { (void)links.Note(); }), kTableDoesNotExist);
+}
+
+// A program that makes new records with memos, and ends. Its records are refused, forgotten or
+// taken back.
+TEST_F(EditingBlobs, ThoseOfRecordsThatWereNeverInsertedKeepNoRoom) {
+  const auto others_database = Connect();
+  Client other(*others_database, "Notes");
+  const auto keep_table = [&] {
+    nxCheckErrorCode(others_database->TransactionStart(false, false));
+    nxCheckErrorCode(other.Find(2));
+    nxCheckErrorCode(other.Modify());
+  };
+  using Use = std::function<void(TnxAbstractDatabase&, Client&)>;
+  const std::pair<const char*, Use> uses[] = {
+      {"refused", [](auto&, Client& form) { EXPECT_EQ(form.Insert(), kKeyViolation); }},
+      {"forgotten", [](auto&, auto&) {}},
+      {"given up while others have the table",
+       [&](auto&, Client& form) {
+         keep_table();
+         EXPECT_EQ(form->BlobFree(kNote, form.Blob()), kSuccess);
+       }},
+      {"taken back after the form's end",
+       [](TnxAbstractDatabase& its_database, Client& form) {
+         nxCheckErrorCode(its_database.TransactionStart(false, false));
+         nxCheckErrorCode(form.Set(kId, 7).Insert());
+       }},
+  };
+  for (const auto& [name, use] : uses) {
+    const auto size_after_ten = [&] {
+      for (int i = 0; i < 10; ++i) {
+        const auto forms_database = Connect();
+        {
+          Client form(*forms_database, "Notes");
+          form.New(1).SetNote(std::u16string(50'000, u'x'));
+          use(*forms_database, form);
+        }
+        (void)forms_database->TransactionRollback();
+        (void)others_database->TransactionCommit();
+      }
+      return disk.Status("/db/Notes.nx1")->size;
+    };
+    const uint64_t size = size_after_ten();
+    EXPECT_LE(size_after_ten(), size) << name;
+  }
+  EXPECT_EQ(SeenByOthers(), u"stored");
+}
+
+// The form ends before the transaction in which it has inserted the record.
+TEST_F(EditingBlobs, TheEndOfACursorTakesNoneFromARecord) {
+  for (const bool commits : {true, false}) {
+    const auto forms_database = Connect();
+    ASSERT_EQ(forms_database->TransactionStart(false, false), kSuccess);
+    ASSERT_EQ(Client(*forms_database, "Notes").New(7).SetNote(u"mine").Insert(), kSuccess);
+    ASSERT_EQ(commits ? forms_database->TransactionCommit() : forms_database->TransactionRollback(),
+              kSuccess);
+    if (!commits) nxCheckErrorCode(notes.New(7).SetNote(u"theirs").Insert());
+    Client(*database, "Notes");
+    ASSERT_EQ(notes.Find(7), kSuccess);
+    EXPECT_EQ(notes.Note(), commits ? u"mine" : u"theirs");
+    ASSERT_EQ(notes->RecordDelete({}), kSuccess);
+  }
 }
 
 // For clients of both generations. The table "Memos" has no revisions, which would refuse some of

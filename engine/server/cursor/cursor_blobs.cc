@@ -57,6 +57,8 @@ CursorBlobs::CursorBlobs(TnxServerTableCursor& cursor) : cursor_(cursor) {}
 CursorBlobs::~CursorBlobs() = default;
 
 void CursorBlobs::Close() noexcept {
+  if (handler_ != nullptr) IgnoreFailure([this] { handler_->LeaveBlobs(); });
+  if (TableUse* const use = cursor_.UsedTable()) use->Root().BlobsLeft().Delete(use->Root());
   handler_.reset();
   links_.reset();
 }
@@ -82,7 +84,8 @@ TnxPassthroughBlobHandler* CursorBlobs::Handler() {
   if (!cursor_.IsResultSet()) {
     handler_ = std::make_unique<TnxCachingBlobHandler>(
         cursor_.ServerDatabase(), table, Links(),
-        /*in_place=*/cursor_.asoSession()->ClientVersion() < kFirstClientWithBlobCache);
+        /*in_place=*/cursor_.asoSession()->ClientVersion() < kFirstClientWithBlobCache,
+        cursor_.Reads());
   } else {
     handler_ = std::make_unique<TnxPassthroughBlobHandler>(table, Links());
   }
@@ -142,10 +145,24 @@ void CursorBlobs::sbcBlobDelete(RefNr blob) {
 bool CursorBlobs::sbcBlobFree(RefNr blob) {
   if (const ResultBlobs* const light = Light())
     return !light->Link(blob) && light->Length(blob) == 0;
+  if (RequireHandler().GiveUpEdit(blob)) return false;
   bool deleted = false;
-  Change(
-      [&](auto& blobs, auto& transaction) { deleted = blobs.BlobFree(transaction, Moved(blob)); });
-  return deleted;
+  const auto free = [&] {
+    Change([&](auto& blobs, auto& transaction) {
+      deleted = blobs.BlobFree(transaction, Moved(blob));
+    });
+  };
+  if (!KeepsOriginals()) {
+    free();
+    return deleted;
+  }
+  // A new BLOB is in the table, but private all the same. If others have the table, or the running
+  // transaction would have to take it first, the BLOB stays until the cursor ends.
+  const TnxServerTransaction* const running = cursor_.ServerDatabase().Transaction();
+  if (running != nullptr && !cursor_.Use().MayChange(*running)) return false;
+  const UninterruptedWork waits_for_nobody;
+  IgnoreFailure(free);
+  return false;
 }
 
 void CursorBlobs::sbcBlobWrite(RefNr blob, uint32_t offset, Bytes bytes) {

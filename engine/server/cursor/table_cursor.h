@@ -248,6 +248,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
                          bool force_write) override;
 
   [[nodiscard]] CursorBlobs& Blobs() { return blobs_; }
+  // Counts the records that the client has read.
+  [[nodiscard]] const uint32_t& Reads() const { return reads_; }
 
   // Named streams. Only `internal` callers see names that begin with "$".
 
@@ -342,6 +344,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
     NewRecords::Moment at = 0;
   } seen_;
   NewRecords::Moment read_at_ = 0;  // of the last Reading
+  uint32_t reads_ = 0;
   int32_t peeks_ = 0;
 
   std::unique_ptr<TnxKeyFieldsSource> key_fields_;

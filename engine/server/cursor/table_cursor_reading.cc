@@ -156,7 +156,10 @@ ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std:
 }
 
 void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
-  if (peeks_ == 0) seen_ = {position_.path.RefNr(), read_at_};
+  if (peeks_ == 0) {
+    seen_ = {position_.path.RefNr(), read_at_};
+    ++reads_;
+  }
   NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, position_.path.RefNr());
 }
 

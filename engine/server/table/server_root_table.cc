@@ -246,7 +246,7 @@ TnxLSN TnxServerRootTable::LastChange(const TnxServerTransaction* running) const
 
 // Asks for cursors before links, since only a cursor can make a link.
 bool TnxServerRootTable::InUse() const {
-  return !users_.Empty() || !links_.Empty() || KeepsOldBlocks();
+  return !users_.Empty() || !links_.Empty() || deleting_left_blobs_ > 0 || KeepsOldBlocks();
 }
 
 void TnxServerRootTable::Abandon() {
@@ -266,7 +266,14 @@ void TnxServerRootTable::Unlink(const TnxServerTransaction& transaction) {
     users_.EndReservation();
   }
   EndLocksOf(transaction);
-  links_.Release(transaction);
+  if (transaction.State().snapshot) {
+    links_.Release(transaction);
+  } else {
+    ++deleting_left_blobs_;  // before the table may look unused
+    links_.Release(transaction);
+    left_blobs_.Delete(*this);
+    --deleting_left_blobs_;
+  }
   EndIfAbandoned();
 }
 

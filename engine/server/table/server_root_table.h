@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/server/table/blob_edits.h"
 #include "engine/server/table/content_gate.h"
 #include "engine/server/table/new_records.h"
 #include "engine/server/table/server_base_table.h"
@@ -117,8 +118,10 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   [[nodiscard]] ContentGate& Gate() { return gate_; }
   [[nodiscard]] TableLinks& Links() { return links_; }
   [[nodiscard]] NewRecords& Arrivals() { return arrivals_; }
+  [[nodiscard]] LeftBlobs& BlobsLeft() { return left_blobs_; }
   [[nodiscard]] TableUsers& Users() { return users_; }
-  // True if the table has a cursor or a link, or keeps old blocks for a snapshot.
+  // True if the table has a cursor or a link, deletes the BLOBs that cursors have left, or keeps
+  // old blocks for a snapshot.
   [[nodiscard]] bool InUse() const;
   // True if a snapshot needs the table as it was before a commit. That may be a commit of another
   // table which was changed together with this one.
@@ -171,6 +174,8 @@ class TnxServerRootTable final : public TnxServerBaseTable {
   TableLinks links_;
   TableUsers users_;
   NewRecords arrivals_;
+  LeftBlobs left_blobs_;
+  std::atomic<uint32_t> deleting_left_blobs_ = 0;  // threads that have just given up their link
   std::atomic<bool> abandoned_;
   std::atomic<TnxLSN> last_commit_ = 0;
   std::atomic<uint64_t> changes_ = 0;

@@ -44,6 +44,12 @@ class TableUse : public LockHolder {
   [[nodiscard]] TnxOpenMode OpenMode() const { return mode_.open; }
   [[nodiscard]] TnxShareMode ShareMode() const { return mode_.share; }
 
+  // True if the cursor knows that the transaction has the right to change the table already. False
+  // tells nothing.
+  [[nodiscard]] bool MayChange(const TnxServerTransaction& running) const {
+    return linked_exclusive_ && linked_ == running.Epoch();
+  }
+
   // Called when somebody wants the table closed or for itself: on that one's thread, maybe when the
   // cursor has just ended. It may end the cursor if nobody uses it. See KeptCursor.
   void SetOnRequestClose(std::function<void()> request);

@@ -1,0 +1,66 @@
+#include "engine/server/table/blob_edits.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/thread/thread_context.h"
+#include "engine/server/table/server_root_table.h"
+#include "engine/server/table/server_transaction.h"
+
+namespace nx {
+
+BlobEdits::Edit BlobEdits::Find(RefNr blob) const {
+  const auto found = edits_.find(blob);
+  return found == edits_.end() ? Edit() : found->second;
+}
+
+void BlobEdits::Set(RefNr blob, const Edit& edit) {
+  Map next;
+  if (edit.state != State::kUntouched) next.emplace(blob, edit);
+  Restore(blob, next);
+}
+
+void BlobEdits::Restore(RefNr blob, Map& earlier) noexcept {
+  if (Find(blob).state == State::kCreated) --created_;
+  edits_.erase(blob);
+  edits_.merge(earlier);
+  if (Find(blob).state == State::kCreated) ++created_;
+}
+
+void LeftBlobs::Add(const TnxServerBaseTable& table, std::shared_ptr<const BlobEdits> edits) {
+  const std::lock_guard lock(mutex_);
+  left_.push_back({&table, std::move(edits)});
+  any_ = true;
+}
+
+void LeftBlobs::Delete(TnxServerRootTable& table) noexcept {
+  if (!any_) return;
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(left_, [](const Left& left) {
+      return left.edits.use_count() == 1 && left.edits->CreatedCount() == 0;
+    });
+    any_ = !left_.empty();
+    if (std::ranges::all_of(left_,
+                            [](const Left& left) { return left.edits->CreatedCount() == 0; }))
+      return;
+  }
+  IgnoreFailure([&] {
+    const UninterruptedWork waits_for_nobody;
+    TnxServerTransaction transaction(table.BufferManager(), {.fail_safe = true});
+    transaction.Link(table, /*exclusive=*/true);
+    std::vector<Left> left;
+    {
+      const std::lock_guard lock(mutex_);
+      left.swap(left_);
+      any_ = false;
+    }
+    for (const auto& [its_table, edits] : left)
+      for (const auto& [blob, edit] : edits->All())
+        if (edit.state == BlobEdits::State::kCreated)
+          its_table->BlobEngine()->DeleteBlob(transaction, blob);
+    transaction.Commit();
+  });
+}
+
+}  // namespace nx
