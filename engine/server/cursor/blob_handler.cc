@@ -145,6 +145,12 @@ bool TnxCachingBlobHandler::GiveUpEdit(RefNr blob) {
   return true;
 }
 
+std::vector<RefNr> TnxCachingBlobHandler::Edited() const {
+  std::vector<RefNr> blobs;
+  for (const auto& [blob, edit] : edits_->All()) blobs.push_back(blob);
+  return blobs;
+}
+
 // Only called for a BLOB that was made for a new record, or for a new field of an old one.
 bool TnxCachingBlobHandler::BlobFree(TnxServerTransaction& transaction, RefNr blob) {
   if (in_place_ && !FreeIfEmpty(transaction, blob)) return false;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "engine/base/function_ref.h"
 #include "engine/server/table/blob_edits.h"
@@ -34,6 +35,7 @@ class TnxPassthroughBlobHandler {
   // Gives up the edit of the BLOB if that doesn't change the table. Returns false where BlobFree
   // has to follow. Waits for nobody.
   [[nodiscard]] virtual bool GiveUpEdit(RefNr /*blob*/) { return false; }
+  [[nodiscard]] virtual std::vector<RefNr> Edited() const { return {}; }
   // Returns true if the BLOB was empty and so was deleted.
   virtual bool BlobFree(TnxServerTransaction& transaction, RefNr blob);
   virtual void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length);
@@ -101,6 +103,7 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
     return in_place_ && !IsEdited(blob);
   }
   [[nodiscard]] bool GiveUpEdit(RefNr blob) override;
+  [[nodiscard]] std::vector<RefNr> Edited() const override;
   bool BlobFree(TnxServerTransaction& transaction, RefNr blob) override;
   void BlobTruncate(TnxServerTransaction& transaction, RefNr blob, uint32_t length) override;
   void BlobWrite(TnxServerTransaction& transaction, RefNr blob, uint32_t offset,

@@ -165,6 +165,11 @@ bool CursorBlobs::sbcBlobFree(RefNr blob) {
   return false;
 }
 
+void CursorBlobs::GiveUpEdits() {
+  if (handler_ == nullptr) return;
+  for (const RefNr blob : handler_->Edited()) IgnoreFailure([&] { (void)sbcBlobFree(blob); });
+}
+
 void CursorBlobs::sbcBlobWrite(RefNr blob, uint32_t offset, Bytes bytes) {
   if (ResultBlobs* const light = Light(); light != nullptr && light->Append(blob, offset, bytes))
     return;

@@ -37,6 +37,8 @@ class CursorBlobs {
   void sbcBlobDelete(RefNr blob);
   // Returns true if the BLOB was empty and so was deleted.
   bool sbcBlobFree(RefNr blob);
+  // Does that for all BLOBs that the cursor has edited.
+  void GiveUpEdits();
   void sbcBlobWrite(RefNr blob, uint32_t offset, Bytes bytes);
   void sbcBlobTruncate(RefNr blob, uint32_t length);
   ErrorCode sbcBlobGetLength(RefNr blob, uint32_t& length, bool read_org = false);

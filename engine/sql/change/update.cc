@@ -224,17 +224,31 @@ void TnxSqlUPDATE::ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) 
   Ask([&] { there = Table().SetToRefNr(row); });
   if (!there) return;
   const auto restore = CopyBlobsMeanwhile(context);
-  for (Bound& one : bound_) {
-    if (one.prepared != nullptr) {
-      one.value = one.prepared->GetValue();
-    } else if (one.item->expression) {
-      one.value = one.item->expression->GetValue(context);
+  for (Bound& one : bound_) FindValue(context, one);
+  CheckTransactionRuns(context.Database());
+  for (const Bound& one : bound_) {
+    if (one.copy) {
+      one.column->ReplaceBlobIn(Table().Buffer(), *one.copy);
+    } else {
+      one.column->SetValue(one.value);
     }
   }
-  CheckTransactionRuns(context.Database());
-  for (const Bound& one : bound_) one.column->SetValue(one.value);
   ++count;
   Ask([&] { Table().ModifyRecord(); });
+}
+
+void TnxSqlUPDATE::FindValue(TnxSqlContext& context, Bound& one) {
+  if (!one.item->expression) return;
+  const TnxSqlFieldProxy* source = one.prepared;
+  if (source == nullptr && one.column->IsBlob())
+    source = one.item->expression->GetFieldProxy(context);
+  one.copy.reset();
+  if (source != nullptr && one.column->StoresBlobsLike(*source)) {
+    one.copy = one.column->CopyBlob(*source, source->Row().record);
+  } else {
+    one.value =
+        one.prepared != nullptr ? source->GetValue() : one.item->expression->GetValue(context);
+  }
 }
 
 // Finds the default values. Called for each row, since a default may be a new GUID.

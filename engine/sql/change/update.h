@@ -105,6 +105,7 @@ class TnxSqlUPDATE final : public SearchedChange {
     const TnxSqlFieldProxy* column;
     Variant value;                               // for the row at hand
     const TnxSqlFieldProxy* prepared = nullptr;  // the column of `prepared_` with the new values
+    std::optional<int64_t> copy = {};            // of another column's BLOB, in place of `value`
   };
 
   void BindValues(TnxSqlContext& context) override;
@@ -115,6 +116,7 @@ class TnxSqlUPDATE final : public SearchedChange {
   void EndRun() override;
   void BeginRow() override;
   void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
+  static void FindValue(TnxSqlContext& context, Bound& one);
   void FindDefaults();
 
   std::vector<Bound> bound_;

@@ -203,7 +203,8 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
   Cache().SetBudget(1 << 20);
   for (const char* const sql :
        {"SELECT * INTO copies FROM films", "INSERT INTO copies SELECT film FROM films",
-        "SELECT * INTO tuesday.copies FROM copies", "SELECT OCTET_LENGTH(film) FROM films"}) {
+        "SELECT * INTO tuesday.copies FROM copies", "SELECT OCTET_LENGTH(film) FROM films",
+        "UPDATE films SET film = film"}) {
     const auto in_use = [&] { return HeapInUse() + static_cast<int64_t>(Cache().Taken()); };
     const int64_t before = in_use();
     int64_t most = before;

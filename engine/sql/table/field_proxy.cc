@@ -164,27 +164,33 @@ bool TnxSqlFieldProxy::StoresBlobsLike(const TnxSqlFieldProxy& other) const {
 
 void TnxSqlFieldProxy::CopyValueIn(std::byte* record, const TnxSqlFieldProxy& source,
                                    const std::byte* from) const {
-  if (StoresBlobsLike(source)) return CopyBlobIn(record, source, from);
+  if (StoresBlobsLike(source)) return ReplaceBlobIn(record, CopyBlob(source, from));
   SetValueIn(record, source.GetValueIn(from));
 }
 
-void TnxSqlFieldProxy::CopyBlobIn(std::byte* record, const TnxSqlFieldProxy& source,
-                                  const std::byte* from) const {
-  WriteBlob(record, {});
+int64_t TnxSqlFieldProxy::CopyBlob(const TnxSqlFieldProxy& source, const std::byte* from) const {
   const int64_t blob = source.GetBlobNr(from);
-  if (blob == 0) return;
+  if (blob == 0) return 0;
   TnxServerTableCursor& cursor = source.table_->Cursor();
-  const TnxServerTableCursor::Reading reading(cursor);  // all pieces as of one moment
+  // All pieces as of one moment. In a transaction, the tables are locked until its end anyway.
+  const TnxServerTableCursor::Reading reading(cursor);
   CursorBlobs& blobs = table_->Cursor().Blobs();
+  int64_t copy = 0;
   CopyBlobContent(
       [&](uint32_t offset, uint32_t length, TnxStream& piece) {
         return cursor.Blobs().sbcBlobRead(blob, offset, length, piece);
       },
       kWholeBlob,
       [&](uint32_t offset, Bytes piece) {
-        if (offset == 0) SetBlobNr(record, blobs.sbcBlobCreate());
-        blobs.sbcBlobWrite(GetBlobNr(record), offset, piece);
+        if (offset == 0) copy = blobs.sbcBlobCreate();
+        blobs.sbcBlobWrite(copy, offset, piece);
       });
+  return copy;
+}
+
+void TnxSqlFieldProxy::ReplaceBlobIn(std::byte* record, int64_t copy) const {
+  WriteBlob(record, {});
+  SetBlobNr(record, copy);
 }
 
 void TnxSqlFieldProxy::LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source,

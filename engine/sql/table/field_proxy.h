@@ -78,9 +78,13 @@ class TnxSqlFieldProxy {
   [[nodiscard]] std::vector<std::byte> ReadBlobIn(const std::byte* record) const;
   // True if both are BLOB columns that store the same value as the same bytes.
   [[nodiscard]] bool StoresBlobsLike(const TnxSqlFieldProxy& other) const;
-  // Stores the value of another table's record. A BLOB is copied in pieces, unless its text has to
-  // be converted.
+  // Stores the value of another record. A BLOB is copied in pieces, unless its text has to be
+  // converted.
   void CopyValueIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
+  // The two steps of CopyValueIn for columns that StoresBlobsLike, so that "SET a = b, b = a" can
+  // copy both BLOBs before it replaces one. The copy is 0 for null.
+  [[nodiscard]] int64_t CopyBlob(const TnxSqlFieldProxy& source, const std::byte* from) const;
+  void ReplaceBlobIn(std::byte* record, int64_t copy) const;
   // For a new record of a result: gives it the BLOB that another table's record has, as a link
   // where that is possible.
   void LinkBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
@@ -90,7 +94,6 @@ class TnxSqlFieldProxy {
   void SetAsVariant(std::byte* record, const Variant& value) const;
   void SetBlobNr(std::byte* record, int64_t number) const;
   void WriteBlob(std::byte* record, Bytes content) const;
-  void CopyBlobIn(std::byte* record, const TnxSqlFieldProxy& source, const std::byte* from) const;
 
   TnxSqlTableProxy* table_;
   const CurrentRow* row_;

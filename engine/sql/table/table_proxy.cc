@@ -218,10 +218,7 @@ void TnxSqlTableProxy::ModifyRecord() {
 void TnxSqlTableProxy::DeleteRecord() { nxCheckErrorCode(Cursor().sbcRecordDelete(nullptr)); }
 
 void TnxSqlTableProxy::GiveUpBlobEdits() noexcept {
-  for (const TnxSqlFieldProxy& field : fields_) {
-    if (const int64_t blob = field.IsBlob() ? field.GetBlobNr(buffer_) : 0)
-      IgnoreFailure([&] { (void)Cursor().Blobs().sbcBlobFree(blob); });
-  }
+  IgnoreFailure([this] { Cursor().Blobs().GiveUpEdits(); });
 }
 
 void TnxSqlTableProxy::DeleteAllRecords() {
