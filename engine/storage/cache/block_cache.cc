@@ -17,6 +17,8 @@ constexpr size_t kRetiredBatch = 64;
 // MakeRoom frees this part of the budget at a time, so that most misses find free memory.
 constexpr int64_t kRoomShare = 64;
 constexpr int kMostTurns = 1000;
+// By how much the cache may exceed five quarters of its budget before threads wait for room.
+constexpr uint64_t kMostExcess = 16 << 20;
 // When the system has no memory left, the cache gives back at least kLeastGivenBack, but keeps a
 // budget of kLeastBudget.
 constexpr uint64_t kLeastGivenBack = 16 << 20;
@@ -208,17 +210,21 @@ void BlockCache::Remove(Replaceable& blocks) {
   std::erase(replaceable_, &blocks);
 }
 
-// Only one thread frees memory at a time. The others go on and may exceed the budget a little. The
-// search passes all blocks up to twice, since the first round may only find blocks that were used
-// lately and clear their marks. kMostTurns limits the work of one call.
+// Only one thread frees memory at a time. The others go on and may exceed the budget a little. If
+// the blocks go to a slow disk, the others soon have to wait for that. The search passes all blocks
+// up to twice, since the first round may only find blocks that were used lately and clear their
+// marks. kMostTurns limits the work of one call.
 void BlockCache::MakeRoom() {
   const int64_t step = budget_ / kRoomShare;
   const int64_t goal = budget_ - step;
   if (in_use_ <= goal) return;
   const BlockScope scope;
   FreeRetired();
-  const std::unique_lock lock(replacement_mutex_, std::try_to_lock);
-  if (!lock) return;
+  std::unique_lock lock(replacement_mutex_, std::try_to_lock);
+  if (!lock) {
+    if (Taken() <= Budget() + Budget() / 4 + kMostExcess) return;
+    lock.lock();
+  }
   size_t ends = 2 * replaceable_.size();
   for (int turns = 0; turns < kMostTurns && ends > 0 && in_use_ > goal; ++turns) {
     if (hand_ >= replaceable_.size()) hand_ = 0;
