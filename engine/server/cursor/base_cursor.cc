@@ -103,11 +103,7 @@ void TnxServerBaseCursor::esoOptionChanged(std::string_view name, std::string_vi
 }
 
 ErrorCode TnxServerBaseCursor::ReadWholeBlob(int32_t /*field*/, int64_t blob, TnxStream& content) {
-  const TnxServerTableCursor::Reading reading(TableCursor());
-  CursorBlobs& blobs = TableCursor().Blobs();
-  uint32_t length = 0;
-  const ErrorCode error = blobs.sbcBlobGetLength(blob, length);
-  return IsError(error) ? error : blobs.sbcBlobRead(blob, 0, length, content);
+  return TableCursor().Blobs().ReadWhole(blob, content);
 }
 
 std::byte* TnxServerBaseCursor::Record(MutableBytes buffer) const {

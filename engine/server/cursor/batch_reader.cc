@@ -5,6 +5,7 @@
 
 #include "engine/dictionary/descriptor/fields_descriptor.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/storage/file/value_memory.h"
 
 namespace nx {
 
@@ -88,9 +89,11 @@ void BatchReader::AddBlob(size_t record, const FieldSlot& field) {
   bool read = false;
   try {
     batch_.Seek(0, TnxStream::Origin::kEnd);
-    read = !IsError(table_cursor_.Blobs().sbcBlobGetLength(blob, length)) && length > 0 &&
-           !IsError(table_cursor_.Blobs().sbcBlobRead(blob, 0, length, batch_)) &&
-           Size() == block + kLengthSize + length;
+    if (!IsError(table_cursor_.Blobs().sbcBlobGetLength(blob, length)) && length > 0) {
+      const ValueMemory memory(cursor_.ServerDatabase().BufferManager(), length);
+      read = !IsError(table_cursor_.Blobs().sbcBlobRead(blob, 0, length, batch_)) &&
+             Size() == block + kLengthSize + length;
+    }
   } catch (const EnxBaseException& error) {
     if (StopsOperation(error) || error.Code() == ErrorCode::kBlobModified) throw;
   }

@@ -7,6 +7,7 @@
 #include "engine/server/cursor/record_changer.h"
 #include "engine/server/session/known_folders.h"
 #include "engine/server/session/server_session.h"
+#include "engine/storage/file/value_memory.h"
 
 namespace nx {
 namespace {
@@ -227,6 +228,15 @@ ErrorCode CursorBlobs::sbcBlobRead(RefNr blob, uint32_t offset, uint32_t length,
     return handler.BlobRead(transaction, stored, read_org || reads_originals_ > 0, offset, length,
                             stream);
   });
+}
+
+ErrorCode CursorBlobs::ReadWhole(RefNr blob, TnxStream& content) {
+  const Reading reading(cursor_);
+  uint32_t length = 0;
+  const ErrorCode error = sbcBlobGetLength(blob, length);
+  if (IsError(error)) return error;
+  const ValueMemory memory(cursor_.ServerDatabase().BufferManager(), length);
+  return sbcBlobRead(blob, 0, length, content);
 }
 
 bool CursorBlobs::sbcBlobModified(RefNr blob) { return RequireHandler().BlobModified(blob); }

@@ -44,6 +44,9 @@ class CursorBlobs {
   ErrorCode sbcBlobGetLength(RefNr blob, uint32_t& length, bool read_org = false);
   ErrorCode sbcBlobRead(RefNr blob, uint32_t offset, uint32_t length, TnxStream& stream,
                         bool read_org = false);
+  // Reads all of the BLOB as of one moment. The reader of a long one waits until there is memory
+  // for it, and gets kOutOfMemory if that takes too long.
+  ErrorCode ReadWhole(RefNr blob, TnxStream& content);
   [[nodiscard]] bool sbcBlobModified(RefNr blob);
   [[nodiscard]] std::optional<TnxBaseBlobEngine::BlobLink> sbcBlobIsLink(RefNr blob);
 

@@ -156,7 +156,7 @@ void TnxServerTableCursor::stcUpdateFulltext(TnxBaseTransaction& transaction,
   if (fulltext == nullptr) return;
   const auto read = [this](RefNr blob, TnxStream& content) {
     const KeepThreadTimeout keep;
-    return !IsError(blobs_.sbcBlobRead(blob, 0, kWholeBlob, content));
+    return !IsError(blobs_.ReadWhole(blob, content));
   };
   const auto read_original = [&](RefNr blob, TnxStream& content) {
     const CursorBlobs::ReadingOriginals originals(blobs_);

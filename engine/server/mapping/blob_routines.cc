@@ -51,8 +51,7 @@ Mapped MapContent(const FieldPair& pair, const std::byte* source, std::byte* tar
   const auto blob = Load<RefNr>(source);
   if (blob == 0) return Mapped::kNoValue;
   TnxMemoryStream content;
-  nxCheckErrorCode(
-      pair.source.cursor->TableCursor().Blobs().sbcBlobRead(blob, 0, kWholeBlob, content));
+  nxCheckErrorCode(pair.source.cursor->TableCursor().Blobs().ReadWhole(blob, content));
   return (IsString(pair.target.shape.type) ? StoreString : StoreBlob)(pair, content.Memory(),
                                                                       target);
 }

@@ -222,6 +222,14 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
     ASSERT_TRUE(copies.Next());
     EXPECT_TRUE(std::ranges::equal(copies.Value(0).ByteArray(), film));
   }
+
+  // An expression needs all of it, and is refused where the machine hasn't got the memory.
+  const Connection hasty(engine_.Server(), folder_ / "db", 200);
+  const char* const lengthen = "UPDATE films SET film = film || film";
+  Cache().SetBudget(uint64_t{1} << 50, 0);
+  EXPECT_EQ(CodeOf([&] { Run(hasty, lengthen); }), ErrorCode::kOutOfMemory);
+  Cache().SetBudget(1 << 20);
+  EXPECT_EQ(Run(lengthen).count, 1);
 }
 
 TEST_F(QueryBounds, ThreadsOfManySessionsShareTheMemory) {

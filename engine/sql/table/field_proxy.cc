@@ -118,7 +118,7 @@ std::vector<std::byte> TnxSqlFieldProxy::ReadBlobIn(const std::byte* record) con
   const int64_t blob = GetBlobNr(record);
   if (blob == 0) return {};
   TnxMemoryStream content;
-  nxCheckErrorCode(table_->Cursor().Blobs().sbcBlobRead(blob, 0, kWholeBlob, content));
+  nxCheckErrorCode(table_->Cursor().Blobs().ReadWhole(blob, content));
   return {content.Memory().begin(), content.Memory().end()};
 }
 
