@@ -9,6 +9,7 @@
 #include "engine/sql/expression/values.h"
 #include "engine/sql/expression/wrong_type.h"
 #include "engine/sql/table/field_proxy.h"
+#include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/letters.h"
 #include "engine/sql/value/padded_text.h"
 #include "engine/sql/value/type_rules.h"
@@ -48,6 +49,14 @@ Variant ValueOf(const SqlVariable& variable) {
   std::u16string text = variable.value.ToText();
   if (std::ssize(text) < variable.size) text.resize(static_cast<size_t>(variable.size), u' ');
   return Variant(text);
+}
+
+// True if an expression or a condition computes with the column's value.
+bool IsOperand(const TnxSqlFieldRef& column) {
+  const auto* above = dynamic_cast<const TnxSqlExprNode*>(column.Parent());
+  while (above != nullptr && above->OnlyOperand() != nullptr)
+    above = dynamic_cast<const TnxSqlExprNode*>(above->Parent());
+  return above != nullptr;
 }
 
 }  // namespace
@@ -199,7 +208,13 @@ TypedValue TnxSqlFieldRef::Describe(TnxSqlContext& context) {
 }
 
 TnxFieldType TnxSqlFieldRef::DetermineType(TnxSqlContext& context) {
-  return IsCall(context) ? call_->GetType(context) : Describe(context).type;
+  if (IsCall(context)) return call_->GetType(context);
+  TnxSqlFieldProxy* const column = Column(context);
+  // Else the films of a whole batch would stay in memory, as in "SELECT SUBSTRING(film FROM 1 FOR
+  // 9)".
+  if (column != nullptr && column->IsBlob() && IsOperand(*this))
+    column->Table().detach_batches = true;
+  return Describe(context).type;
 }
 
 int32_t TnxSqlFieldRef::GetSize(TnxSqlContext& context) {

@@ -100,13 +100,14 @@ Variant TnxSqlsfSubString::ComputeValue(TnxSqlContext& context) {
   return part ? CutOut(whole, part->start, part->length) : Variant::Null();
 }
 
-// A start and a length that are the same for all rows are evaluated once.
+// A start and a length that are the same for all rows are evaluated once. BLOBs may be films, so
+// only one at a time is in memory.
 void TnxSqlsfSubString::ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                                       Values& values) {
   const auto varies = [&](const auto& bound) {
     return bound && bound->GetSteadiness(context) == Steadiness::kRow;
   };
-  if (varies(start) || varies(length))
+  if (varies(start) || varies(length) || IsBlobType(source->GetType(context)))
     return PartOfText::ComputeValues(context, batch, rows, values);
   Values texts;
   source->Evaluate(context, batch, rows, texts);

@@ -201,10 +201,7 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
       .Execute({{Variant(Bytes(film)), TnxFieldType::nxtBlob}});
   Run(fmt::format("CREATE ALIAS tuesday FROM '{}' ENFORCE", folder_ / "tuesday"));
   Cache().SetBudget(1 << 20);
-  for (const char* const sql :
-       {"SELECT * INTO copies FROM films", "INSERT INTO copies SELECT film FROM films",
-        "SELECT * INTO tuesday.copies FROM copies", "SELECT OCTET_LENGTH(film) FROM films",
-        "UPDATE films SET film = film"}) {
+  const auto memory_for = [&](const char* sql) {
     const auto in_use = [&] { return HeapInUse() + static_cast<int64_t>(Cache().Taken()); };
     const int64_t before = in_use();
     int64_t most = before;
@@ -214,8 +211,13 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
     Query(connection_.Database(), sql).Execute();
     look.request_stop();
     look.join();
-    EXPECT_LT(most - before, 4 << 20) << sql;
-  }
+    return most - before;
+  };
+  for (const char* const sql :
+       {"SELECT * INTO copies FROM films", "INSERT INTO copies SELECT film FROM films",
+        "SELECT * INTO tuesday.copies FROM copies", "SELECT OCTET_LENGTH(film) FROM films",
+        "UPDATE films SET film = film"})
+    EXPECT_LT(memory_for(sql), 4 << 20) << sql;
   Query copies(connection_.Database(), "SELECT film FROM tuesday.copies");
   copies.Execute();
   for (int i = 0; i < 2; ++i) {
@@ -223,7 +225,11 @@ TEST_F(QueryBounds, ALargeObjectIsCopiedAndMeasuredInLittleMemory) {
     EXPECT_TRUE(std::ranges::equal(copies.Value(0).ByteArray(), film));
   }
 
-  // An expression needs all of it, and is refused where the machine hasn't got the memory.
+  // An expression needs all of one film, but not of several at once.
+  for (int i = 0; i < 2; ++i) Run("INSERT INTO copies SELECT film FROM copies");
+  EXPECT_LT(memory_for("SELECT MAX(SUBSTRING(film FROM 1 FOR 9)) FROM copies"), 40 << 20);
+
+  // It is refused where the machine hasn't got the memory.
   const Connection hasty(engine_.Server(), folder_ / "db", 200);
   const char* const lengthen = "UPDATE films SET film = film || film";
   Cache().SetBudget(uint64_t{1} << 50, 0);
