@@ -179,7 +179,7 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            // A subquery that isn't correlated is a filter like any other.
            {"SELECT COUNT(*) FROM small s, many x, many y WHERE x.b = s.id AND y.a = s.id AND "
             "y.b IN (SELECT id FROM small WHERE a = 4)",
-            6000},
+            8000},
            // With an OR, the ranges of two indices are searched only until the hash costs less.
            {"SELECT COUNT(m.id) FROM many x LEFT JOIN many m ON m.b = x.b AND (m.a = 7 OR m.id < "
             "30) LEFT JOIN small s ON s.id = m.id",
@@ -197,6 +197,21 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
   std::string tables = "makers t0";
   for (int i = 1; i < 64; ++i) tables += fmt::format(", makers t{}", i * 23 % 64);
   EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM " + tables + chain), "1");
+}
+
+// Nobody waits for a subquery that takes long if no rows meet.
+TEST_F(RowBuilder, RunsNoSubqueryForATableWhoseRowsNeverMeetOthers) {
+  for (const char* join : {
+           "small s, many m WHERE s.a = 77 AND m.b",
+           "many m, small s WHERE s.a = 77 AND m.b",
+           "many m, many s, many t WHERE s.b = m.b + 5000 AND t.b = s.b AND s.a + 0",
+           "many m, small s, small t WHERE s.id = m.b + 5000 AND t.id = s.id AND s.a",
+       }) {
+    EXPECT_EQ(Sql(fmt::format("#T 5000 SELECT COUNT(*) FROM {} IN (SELECT x.a FROM many x, many y, "
+                              "many z WHERE x.a + y.a + z.a < 0)",
+                              join)),
+              "0");
+  }
 }
 
 TEST_F(RowBuilder, KeepsItsPlanButNoRowsBetweenRuns) {

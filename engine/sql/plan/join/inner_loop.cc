@@ -92,7 +92,11 @@ void InnerLoop::PlanKeeping(TnxSqlContext& context, const Terms& terms, const Na
   };
   const std::vector<Factors> own = Having(terms, is_own);
   own_filter_ = RowFilter(own);
-  own_factors_ = terms.size() == 1 ? own.front() : Factors();
+  const std::vector<Factors> own_without_queries =
+      Having(own, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
+  own_without_queries_ = RowFilter(own_without_queries);
+  own_factors_ = terms.size() == 1 ? own_without_queries.front() : Factors();
+  has_own_queries_ = own != own_without_queries;
   rest_ = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
     return !key_.Decides(factor) && (terms.size() > 1 || !is_own(factor));
   }));
@@ -165,6 +169,7 @@ void InnerLoop::Forget() {
   spent_ = found_ = partners_ = 0;
   rows_to_keep_.reset();
   spills_ = false;
+  queries_wait_ = has_own_queries_ && !key_.Empty();
 }
 
 void InnerLoop::End() {
@@ -179,7 +184,7 @@ bool InnerLoop::HasNoRow(PlanRun& run) {
   if (way_ != Way::kKeepRepeated || goes_on_ || use_.kind != Kind::kInner) return false;
   bool found = false;
   const auto find = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
-    return own_filter_.Pass(run, batch, rows, [&](const RowBatch&, RowSet) {
+    return own_without_queries_.Pass(run, batch, rows, [&](const RowBatch&, RowSet) {
       found = true;
       return false;
     });
@@ -226,6 +231,7 @@ bool InnerLoop::JoinNow(PlanRun& run, const RowBatch& outer, RowSet rows, RowSin
     });
   }
   Advance(run, std::max<size_t>(rows.size(), gathered_));
+  AskOwnQueries(run, outer, rows);
   if (!HasHash()) return joined_.Join(outer, next, [&] { return JoinByScans(run, outer, rows); });
   // An outer join must know at once whether a row passes. Any other join can test whole batches.
   const auto filter = [&](const RowBatch& batch, RowSet all) {
@@ -241,6 +247,7 @@ RowSet InnerLoop::Select(PlanRun& run, const RowBatch& outer, RowSet rows, bool 
   for (RowSet left = rows; !left.empty(); left = left.subspan(1)) {
     // After any row, it may be time for another way.
     Advance(run, left.size());
+    AskOwnQueries(run, outer, left);
     if (HasHash()) {
       FindByHash(run, outer, left, found);
       break;
@@ -284,6 +291,20 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
   }
 }
 
+void InnerLoop::AskOwnQueries(PlanRun& run, const RowBatch& outer, RowSet rows) {
+  if (!queries_wait_ || !HasHash()) return;
+  bool meets = false;
+  FoundRows found;
+  kept_->FindAny(
+      outer, rows, [&](RowNumber, uint32_t) { return meets = true; }, found);
+  if (!meets) return;
+  queries_wait_ = false;
+  range_.Table().SetNullRow();
+  kept_ = nullptr;
+  way_ = way_before_;
+  Keep(run);
+}
+
 bool InnerLoop::IsChangeCheaper(PlanRun& run, double cost_of_row, size_t coming) {
   if (!IsWorthAsking(spent_ + static_cast<double>(coming) * kCostOfSearch)) return false;
   const double rows = RowsToKeep(run);
@@ -325,7 +346,7 @@ void InnerLoop::Keep(PlanRun& run) {
     return !refused;
   };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
-    return own_filter_.Pass(run, batch, rows, add);
+    return (queries_wait_ ? own_without_queries_ : own_filter_).Pass(run, batch, rows, add);
   };
   bool complete = false;
   try {
@@ -335,6 +356,7 @@ void InnerLoop::Keep(PlanRun& run) {
     // again.
     if (StopsOperation(error)) throw;
   }
+  if (refused && std::exchange(queries_wait_, false)) return Keep(run);
   if (refused && !key_.Empty()) {
     spills_ = true;
     if (!CanSearch(run.context)) return Keep(run);
@@ -351,7 +373,7 @@ void InnerLoop::Keep(PlanRun& run) {
   // Sorting the rows that pass costs far less than building an automatic index.
   if (sorts) kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
   if (!key_.Empty()) kept.BuildHashTable();
-  way_ = Way::kKept;
+  way_before_ = std::exchange(way_, Way::kKept);
 }
 
 // Reads the rows to keep. They come in the order in which a search for an outer row would find

@@ -60,7 +60,8 @@ class InnerLoop {
   void Begin(PlanRun& run);
   void End();
   // True if no outer row can have a partner, since no row of the table passes its own factors.
-  // False if that isn't known before the first outer row. Called between Begin and Join.
+  // False if that isn't known before the first outer row. Runs no subquery. Called between Begin
+  // and Join.
   bool HasNoRow(PlanRun& run);
 
   // Join hands the combinations to `next` at once. If the run allows any order, some may come only
@@ -94,6 +95,9 @@ class InnerLoop {
   // Changes to another way if that costs less. `coming` outer rows are known to come, with those of
   // the present batch.
   void Advance(PlanRun& run, size_t coming);
+  // The own subqueries choose the rows to keep, but may take long or fail. So they aren't asked
+  // before an outer row has a partner. Then the table is kept anew.
+  void AskOwnQueries(PlanRun& run, const RowBatch& outer, RowSet rows);
   // True if each scan searches the index for the same values of a query, as in "p.id IN (SELECT
   // pupil FROM marks)". It gets all of them before it finds the first row.
   [[nodiscard]] bool RepeatsQueryOfIn() const;
@@ -133,16 +137,20 @@ class InnerLoop {
   // The same filter for kept rows, in parts: what they have passed already, what the hash finds,
   // and the rest.
   RowFilter own_filter_;
-  Factors own_factors_;  // of the same, if there is one term
-  JoinKey key_;          // may be empty
+  RowFilter own_without_queries_;
+  Factors own_factors_;  // of the same, without subqueries, if there is one term
+  bool has_own_queries_ = false;
+  JoinKey key_;  // may be empty
   RowFilter rest_;
   std::optional<KeyFactor> searched_;  // the equality that an automatic index would serve
 
   Way planned_ = Way::kReadEachTime;
   bool goes_on_ = false;  // the members below keep their values for the query's next run
   ChangeWatch watch_;
-  std::optional<IndexOrder> order_;  // of the range, when the rows were kept
-  Way way_ = Way::kReadEachTime;     // at the present point
+  std::optional<IndexOrder> order_;      // of the range, when the rows were kept
+  Way way_ = Way::kReadEachTime;         // at the present point
+  Way way_before_ = Way::kReadEachTime;  // the table was kept
+  bool queries_wait_ = false;            // the rows are kept without asking the own subqueries
   double spent_ = 0;     // what it has cost to find partners, apart from those that were found
   double found_ = 0;     // rows that were read for that
   double partners_ = 0;  // those of them that passed
