@@ -54,6 +54,38 @@ TEST_F(QueryCost, MinAndMaxReadOneRowEach) {
   ExpectFewRows("SELECT MIN(id), MAX(id) - MIN(kind) FROM t", 3);
 }
 
+// Popular films have many actors and many keywords, but other films have many songs. An order that
+// goes by averages makes three million combinations for the 80 keywords of popular films, and then
+// finds no song.
+TEST_F(QueryCost, AnOrderIsTriedOnSkewedTables) {
+  Sql("CREATE TABLE actors (film INT); CREATE TABLE songs (film INT);"
+      "CREATE TABLE words (film INT, term INT);"
+      "INSERT INTO actors SELECT CASE WHEN n < 1000 THEN MOD(n, 5) ELSE n END FROM numbers;"
+      "INSERT INTO songs SELECT CASE WHEN n < 2000 THEN MOD(n, 5) + 5 ELSE n END FROM numbers;"
+      "INSERT INTO words SELECT CASE WHEN n < 2000 THEN MOD(n, 5) ELSE n END, MOD(n, 25) FROM "
+      "numbers; INSERT INTO words VALUES (9999, 777);"
+      "CREATE INDEX by_film ON actors (film); CREATE INDEX by_film ON songs (film);"
+      "CREATE INDEX by_film ON words (film); CREATE INDEX by_term ON words (term);"
+      "CREATE VIEW sung AS SELECT w.term FROM actors a, actors b, words w, songs s WHERE a.film = "
+      "w.film AND b.film = w.film AND s.film = w.film");
+  const std::string joined =
+      "a.film = w.film AND b.film = w.film AND s.film = w.film AND w.term = ";
+  const std::string select = "SELECT COUNT(*) FROM actors a, actors b, words w, songs s WHERE ";
+  for (const auto& [sql, rows] : {
+           std::pair(select + joined + "10", "320"),
+           std::pair(
+               "SELECT COUNT(*) FROM songs s, actors a, words w, actors b WHERE " + joined + "10",
+               "320"),
+           std::pair(std::string("SELECT COUNT(*) FROM sung WHERE term = 10"), "320"),
+           std::pair(select + "(" + joined + "10) OR (" + joined + "11 AND s.film > 20)", "640"),
+       }) {
+    Query query(*database, sql);
+    query.Execute();
+    EXPECT_EQ(RowsText(query), rows) << sql;
+    EXPECT_LT(query.RecordsRead(), 4000) << sql;
+  }
+}
+
 // Only the rows of the view that are left count here.
 TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
   ExpectFewRows("SELECT size FROM sizes WHERE kind = 7", 1);

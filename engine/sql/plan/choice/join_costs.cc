@@ -24,7 +24,12 @@ bool IsUnique(const TnxSqlFieldProxy& column) {
 
 JoinCosts::JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& common,
                      std::span<const JoinTerm> terms)
-    : context_(context), run_{context, no_log_}, samples_(samples), repeated_(common.repeated) {
+    : context_(context),
+      run_{context, no_log_},
+      samples_(samples),
+      common_(common),
+      terms_(terms),
+      repeated_(common.repeated) {
   for (const JoinTerm::Table& table : common.tables)
     tables_.push_back({table, static_cast<double>(table.proxy->GetRecordCount(/*estimate=*/true))});
   for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
@@ -115,17 +120,51 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   }
   const Partners& partners = PartnersIn(table, outer.tables);
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
-  const bool few = partners.one_at_most && !IsFarCheaper(kCostOfSample, searches);
+  const bool few = !thorough_ && partners.one_at_most && !IsFarCheaper(kCostOfSample, searches);
   const double passing = few ? RangeRows(table) : PassingRows(table);
-  const double found = passing * partners.share;
+  const double found = partners.measured.value_or(passing * partners.share);
   const double probes = outer.rows * (1 + kCostOfPair * passing * partners.hashed);
   // What a repeated query has read is kept for all its runs.
   const double keeping = (CostOfReading(table) + kCostOfKeptRow * passing) /
                          (repeated_ && partners.hashed < 1 ? kRunsOfSubquery : 1);
-  joined.rows = std::max(outer.rows * found, 1.0);
-  joined.cost += joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables)) +
-                 (partners.kept ? std::min(searches, keeping + probes) : searches);
+  joined.rows = outer.rows * found;
+  // Estimates aren't good enough to tell that there is no row at all. But a trial may show that,
+  // and a look at one row by its key does no harm.
+  if (repeated_ || (!partners.measured && !partners.one_at_most))
+    joined.rows = std::max(joined.rows, std::min(outer.rows, 1.0));
+  joined.chance = std::min(outer.chance, joined.rows);
+  joined.cost += outer.chance * (joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables)) +
+                                 (partners.kept ? std::min(searches, keeping + probes) : searches));
   return joined;
+}
+
+void JoinCosts::NotePartners(const Tables& outer, size_t place, double found, double passing) {
+  Table& table = tables_[place];
+  if (outer.none()) {
+    table.passing = passing;
+    return;
+  }
+  Partners partners = PartnersIn(table, outer);
+  partners.searched = found;
+  partners.measured = passing;
+  partners.hashed = std::clamp(passing / std::max(PassingRows(table), 1.0), partners.hashed, 1.0);
+  auto links = LinksTo(table, outer);
+  std::erase_if(table.tried, [&](const Trial& one) { return one.links == links; });
+  table.tried.push_back({std::move(links), partners});
+}
+
+std::vector<const JoinCosts::Link*> JoinCosts::LinksTo(const Table& table, const Tables& outer) {
+  std::vector<const Link*> links;
+  for (const Link& link : table.links) {
+    if (!link.joins || (link.others & ~outer).any()) continue;
+    // For "c.town = t.id AND c.town = m.town", a row of t has the same partners as one of m.
+    const Link* first = link.column == nullptr
+                            ? &link
+                            : &*std::ranges::find(table.links, link.column, &Link::column);
+    if (std::ranges::count(links, first) == 0) links.push_back(first);
+  }
+  std::ranges::sort(links);
+  return links;
 }
 
 double JoinCosts::CostOfTesting(const Table& table, const Tables& outer) const {
@@ -168,6 +207,10 @@ bool JoinCosts::SearchesBeatHashing(size_t outer_place, std::optional<uint64_t> 
 }
 
 const JoinCosts::Partners& JoinCosts::PartnersIn(Table& table, const Tables& outer) {
+  if (!table.tried.empty()) {
+    const auto tried = std::ranges::find(table.tried, LinksTo(table, outer), &Trial::links);
+    if (tried != table.tried.end()) return tried->partners;
+  }
   const Tables neighbours = outer & table.neighbours;
   const auto known = table.partners.find(neighbours);
   if (known != table.partners.end()) return known->second;

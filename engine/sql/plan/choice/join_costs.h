@@ -34,6 +34,13 @@ class JoinCosts {
   JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& common,
             std::span<const JoinTerm> terms);
 
+  // What the constructor got.
+  [[nodiscard]] const JoinTerm& Common() const { return common_; }
+  [[nodiscard]] std::span<const JoinTerm> Terms() const { return terms_; }
+  [[nodiscard]] SampledTables& Samples() { return samples_; }
+  // Without a log.
+  [[nodiscard]] PlanRun& Run() { return run_; }
+
   [[nodiscard]] size_t Count() const { return tables_.size(); }
   // The tables that some factor names together with this table.
   [[nodiscard]] const Tables& NeighboursOf(size_t place) const { return tables_[place].neighbours; }
@@ -48,6 +55,9 @@ class JoinCosts {
     Tables tables;
     double rows = 1;
     double cost = 0;
+    // That they have any row. If they have none, the other tables aren't read. So it is worth a lot
+    // to join those first that may well have none.
+    double chance = 1;
   };
   // Joins one more table, inside the others.
   [[nodiscard]] Joined Add(const Joined& outer, size_t place);
@@ -56,6 +66,13 @@ class JoinCosts {
   [[nodiscard]] double OfAllRuns(double cost) const {
     return repeated_ ? kRunsOfSubquery * cost : cost;
   }
+
+  // From now on, samples are read even where they can't show much.
+  void BeThorough() { thorough_ = true; }
+  // Replaces the estimates for the partners that one combination of the outer tables has in this
+  // one: an index finds so many rows, and so many of them pass. Without outer tables, these are the
+  // rows of the outermost one.
+  void NotePartners(const Tables& outer, size_t place, double found, double passing);
 
   // For two tables. True if it costs far less to search the partners of the outer rows by an index
   // than to read both tables and hash one. If `wanted` is given, so many combinations are enough.
@@ -89,6 +106,12 @@ class JoinCosts {
     double hashed = 1;  // the share that a hash table finds; 1 without a hash table
     bool kept = true;   // false if each outer row searches a range, as for "b.id > a.id"
     double searched = std::numeric_limits<double>::infinity();  // rows that an index finds
+    std::optional<double> measured = std::nullopt;              // how many partners pass
+  };
+  // What NotePartners was told.
+  struct Trial {
+    std::vector<const Link*> links;
+    Partners partners;
   };
   struct Table {
     const JoinTerm::Table& common;
@@ -97,6 +120,7 @@ class JoinCosts {
     std::vector<Link> links = {};     // those with constants first
     Tables neighbours = {};
     std::unordered_map<Tables, Partners> partners = {};  // of rows of these neighbours
+    std::vector<Trial> tried = {};
     std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
     std::optional<double> passing = std::nullopt;
     std::optional<TableSample> sample = std::nullopt;
@@ -112,6 +136,8 @@ class JoinCosts {
   [[nodiscard]] double CostOfTesting(const Table& table, const Tables& outer) const;
   // Many orders join a table behind the same neighbours, whose partners are found out only once.
   const Partners& PartnersIn(Table& table, const Tables& outer);
+  // What joins the table with these. Equalities of the same column count as one.
+  static std::vector<const Link*> LinksTo(const Table& table, const Tables& outer);
   Partners FindPartners(Table& table, const Tables& outer);
   // Finds out what searches of this index cost, if these factors serve it.
   void TryIndex(Table& table, const IndexInfo& index, const std::vector<Link*>& equal,
@@ -131,7 +157,10 @@ class JoinCosts {
   StatementLog no_log_;
   PlanRun run_;
   SampledTables& samples_;
+  const JoinTerm& common_;
+  const std::span<const JoinTerm> terms_;
   const bool repeated_;
+  bool thorough_ = false;
   std::vector<Table> tables_;
 };
 

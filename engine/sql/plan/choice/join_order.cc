@@ -100,7 +100,7 @@ std::vector<Way> AddTableToEach(JoinCosts& costs, const std::vector<Way>& ways,
   const double cost_of_row = static_cast<double>(left) * 2 * kCostOfPair;
   std::vector<std::pair<double, const Way*>> by_cost;
   for (const Way& way : longer)
-    by_cost.emplace_back(way.joined.cost + way.joined.rows * cost_of_row, &way);
+    by_cost.emplace_back(way.joined.cost + way.joined.chance * way.joined.rows * cost_of_row, &way);
   std::ranges::sort(by_cost);
   std::vector<Way> best;
   for (const auto& [cost, way] : by_cost) {

@@ -10,6 +10,7 @@
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/index_rules.h"
 #include "engine/sql/plan/choice/join_order.h"
+#include "engine/sql/plan/choice/join_sample.h"
 #include "engine/sql/plan/choice/planner_log.h"
 #include "engine/sql/plan/choice/relation_search.h"
 #include "engine/sql/table/table_proxy.h"
@@ -54,8 +55,8 @@ JoinOrder OrderOfPlainLoop(const TableExpression& expression) {
 }
 
 // The cheapest order in which an outer join finds all of its rows.
-CostedOrder FindAllowedOrder(JoinType type, JoinCosts& costs) {
-  if (type == JoinType::kInner) return FindCheapestOrder(costs);
+CostedOrder FindAllowedOrder(JoinType type, JoinCosts& costs, const JoinOrder& usual) {
+  if (type == JoinType::kInner) return TryOrders(costs, FindCheapestOrder(costs), usual);
   const JoinOrder order = PreservesFirst(type) ? JoinOrder{0, 1} : JoinOrder{1, 0};
   return {order, CostOf(costs, order)};
 }
@@ -70,12 +71,15 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
   };
   for (size_t i = 0; i < terms.size(); ++i) {
     JoinCosts costs(run.context, samples, terms[i]);
-    JoinOrder order =
+    const JoinOrder order =
         by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
     const size_t outermost = order.front();
-    const double usual = CostOf(costs, order);
-    CostedOrder cheapest = is_worth_planning(usual) ? FindAllowedOrder(expression.join_type, costs)
-                                                    : CostedOrder{std::move(order), usual};
+    double usual = CostOf(costs, order);
+    CostedOrder cheapest{order, usual};
+    if (is_worth_planning(usual)) {
+      cheapest = FindAllowedOrder(expression.join_type, costs, order);
+      usual = CostOf(costs, order);
+    }
     // For "t.id = 7", nothing else should be read if that row is missing.
     const bool begins_with_one_row = costs.HasOneRow(outermost, {});
     found.usual += !begins_with_one_row && costs.HasOneRow(cheapest.order.front(), {})
@@ -88,8 +92,10 @@ StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
   found.common.emplace(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)),
                        expression.correlated);
   JoinCosts costs(run.context, samples, *found.common, terms);
-  if (by_rules.empty()) found.usual = CostOf(costs, OrderOfPlainLoop(expression));
-  found.at_once = FindCheapestOrder(costs);
+  CostedOrder cheapest = FindCheapestOrder(costs);
+  const JoinOrder usual = by_rules.empty() ? OrderOfPlainLoop(expression) : cheapest.order;
+  found.at_once = TryOrders(costs, std::move(cheapest), usual);
+  if (by_rules.empty()) found.usual = CostOf(costs, usual);
   return found;
 }
 

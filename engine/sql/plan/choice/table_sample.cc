@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/table/active_index.h"
@@ -24,12 +25,6 @@ constexpr uint32_t kRowsAtEnd = 200;
 constexpr size_t kMostSampled = 2 * kRowsAtEnd;
 // Of very long rows, fewer are kept.
 constexpr size_t kMostBytes = 1 << 20;
-
-bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
-  bool has_query = false;
-  factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
-  return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
-}
 
 // A value of one row, and the place from which the row was taken.
 struct SampledValue {
@@ -119,6 +114,7 @@ void ReadHereAndThere(TnxSqlTableProxy& table,
     return;
   }
   table.SetIndex(index->name);
+  const ScopeExit reset([&] { table.ResetRange(); });
   const TnxSqlIndexSegmentInfo& segment = index->segments.front();
   KeyInterval numbers{.low_inclusive = false, .high_inclusive = false};
   const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
@@ -129,10 +125,27 @@ void ReadHereAndThere(TnxSqlTableProxy& table,
   const int64_t greatest = table.Last() ? column.GetValue().ToInt64() : 0;
   ChoosePlaces(table, least, greatest, table.GetRecordCount(/*estimate=*/true), kPlaces,
                [&](uint64_t chosen) { read(chosen, kRowsAtPlace, Direction::kForward); });
-  table.ResetRange();
 }
 
 }  // namespace
+
+bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  bool has_query = false;
+  factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
+  return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
+}
+
+void SampledRows::ForEachBatch(TnxSqlTableProxy& table,
+                               FunctionRef<void(const RowBatch&)> take) const {
+  const size_t length = table.RecordLength();
+  std::array<const std::byte*, kMostRows> batch;
+  for (size_t first = 0; first < refs.size(); first += kMostRows) {
+    const size_t count = std::min<size_t>(kMostRows, refs.size() - first);
+    for (size_t i = 0; i < count; ++i) batch[i] = &records[(first + i) * length];
+    const RowBatch::Source source{&table, batch.data(), &refs[first]};
+    take({{&source, 1}, static_cast<uint32_t>(count)});
+  }
+}
 
 const SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
   const auto [known, is_new] = tables_.try_emplace(&table);
@@ -141,7 +154,7 @@ const SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
   const size_t length = table.RecordLength();
   sample.records.reserve(std::min(kMostBytes, kMostSampled * length));
   const KeepsActiveIndex keeps(table);
-  ReadHereAndThere(table, [&](const RowBatch& batch, uint64_t place) {
+  const auto take = [&](const RowBatch& batch, uint64_t place) {
     const RowBatch::Source& source = batch.sources.front();
     for (const RowNumber row : batch.Rows()) {
       if (sample.records.size() + length > kMostBytes) return;
@@ -150,7 +163,13 @@ const SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
       sample.refs.push_back(source.refs[row]);
       sample.places.push_back(place);
     }
-  });
+  };
+  try {
+    ReadHereAndThere(table, take);
+  } catch (const EnxBaseException& error) {
+    // The query itself may never read a block that is damaged.
+    if (StopsOperation(error)) throw;
+  }
   return sample;
 }
 
@@ -163,27 +182,22 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const SampledRow
       Having(terms, [&](TnxSqlCondFactor& factor) { return CanBeTried(run.context, factor); });
   const RowFilter filter(tried);
   const auto untried = static_cast<double>(terms.front().size() - tried.front().size());
-  const size_t read = rows.refs.size();
   double passed = 0;
   const auto count = [&](const RowBatch& /*same*/, RowSet some) {
     passed += static_cast<double>(some.size());
     return true;
   };
-  std::array<const std::byte*, kMostRows> records;
-  for (size_t first = 0; first < read; first += kMostRows) {
-    const size_t some = std::min<size_t>(kMostRows, read - first);
-    for (size_t i = 0; i < some; ++i) records[i] = &rows.records[(first + i) * record_length_];
-    const RowBatch::Source source{&table, records.data(), &rows.refs[first]};
+  rows.ForEachBatch(table, [&](const RowBatch& batch) {
     try {
-      filter.Pass(run, {{&source, 1}, static_cast<uint32_t>(some)}, FirstRows(some), count);
+      filter.Pass(run, batch, batch.Rows(), count);
     } catch (const EnxBaseException& error) {
       // The join may never test this factor for the row, as in "z <> 0 AND a / z > 1".
       if (StopsOperation(error)) throw;
     }
-  }
+  });
   table.SetNullRow();  // it may stand on a row of the sample
-  passing_share_ =
-      (passed + 0.5) / (static_cast<double>(read) + 1) * std::pow(kAssumedShare, untried);
+  passing_share_ = (passed + 0.5) / (static_cast<double>(rows.refs.size()) + 1) *
+                   std::pow(kAssumedShare, untried);
 }
 
 double TableSample::EqualShare(const TnxSqlFieldProxy& column) {

@@ -14,12 +14,18 @@ class TnxSqlFieldProxy;
 // The share of rows that are taken to pass a factor which nobody has tried.
 inline constexpr double kAssumedShare = 0.3;
 
+// True if testing the factor for some rows can't fail and costs little.
+bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor);
+
 // Rows from different places of a table, because what is entered in September differs from what is
 // entered in June.
 struct SampledRows {
   std::vector<std::byte> records;
   std::vector<RefNr> refs;
   std::vector<uint64_t> places;  // from which each of them was taken
+
+  // Hands them out in batches. May leave the table on one of them.
+  void ForEachBatch(TnxSqlTableProxy& table, FunctionRef<void(const RowBatch&)> take) const;
 };
 
 // The samples for one choice of a plan. Each table is read once, when it is first asked for.
