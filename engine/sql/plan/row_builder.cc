@@ -335,6 +335,7 @@ bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
 
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor, RowSink sink) {
+  if (standard_ && !standard_->SuitsValues(run)) standard_.reset();
   if (!standard_) standard_.emplace(run, expression_, *filters_);
   bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))

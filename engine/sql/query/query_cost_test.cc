@@ -84,6 +84,14 @@ TEST_F(QueryCost, AnOrderIsTriedOnSkewedTables) {
     EXPECT_EQ(RowsText(query), rows) << sql;
     EXPECT_LT(query.RecordsRead(), 4000) << sql;
   }
+  // A plan that was made for a rare keyword doesn't serve a frequent one.
+  Query prepared(*database,
+                 "SELECT COUNT(*) FROM songs s, actors a, actors b, words w WHERE " + joined + "?");
+  for (const auto& [term, rows] : {std::pair(777, "1"), std::pair(10, "320")}) {
+    prepared.Execute({Variant(term)});
+    EXPECT_EQ(RowsText(prepared), rows);
+    EXPECT_LT(prepared.RecordsRead(), 4000) << term;
+  }
 }
 
 // Only the rows of the view that are left count here.

@@ -5,9 +5,11 @@
 #include <string>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/filter_range.h"
+#include "engine/sql/table/active_index.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/table/table_indices.h"
@@ -80,6 +82,17 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
   }
 }
 
+bool StandardJoin::SuitsValues(PlanRun& run) {
+  // With two tables, the loops adapt to the rows that come.
+  if (expression_.correlated || !optimized_ || expression_.tables.size() < 3) return true;
+  TnxSqlRowRange& first = loops_.front().Outermost();
+  const auto& relation = first.Relation();
+  if (!relation || (relation->unique && relation->FindsEqualKeys())) return true;
+  const KeepsActiveIndex keeps(first.Table());
+  constexpr uint64_t kFarMore = 10;
+  return first.Estimate(run) <= kFarMore * most_read_;
+}
+
 bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
   StatementLog& log = run.log;
   log.LogVerbose("{}", optimized_ ? "Was optimized" : "Was not optimized");
@@ -134,6 +147,7 @@ std::optional<IndexOrder> StandardJoin::FindOrder(StatementLog& log, const RowRe
 }
 
 void StandardJoin::Run(PlanRun& run, RowSink sink) {
+  const ScopeExit note([&] { most_read_ = std::max(most_read_, run.rows_read); });
   if (loops_.size() > 1) return RunTerms(run, sink);
   if (!optimized_ && expression_.join_type != JoinType::kInner) return RunOuterJoin(run, sink);
   loops_.front().Iterate(run, sink);

@@ -18,6 +18,9 @@ class StandardJoin {
   // Makes the plan. Expression and filters must outlive the object.
   StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters);
 
+  // False if the run begins with far more rows than earlier ones have read in all, since a
+  // parameter has another value. Then another order of the tables may be needed.
+  [[nodiscard]] bool SuitsValues(PlanRun& run);
   // Called before each run. Returns whether the rows will come in the order that is wanted, if
   // there is one.
   bool ChooseOrder(PlanRun& run, const RowRequest& request);
@@ -36,6 +39,7 @@ class StandardJoin {
   const TableExpression& expression_;
   bool optimized_ = false;                 // there are access paths
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
+  uint64_t most_read_ = 0;                 // by one run
   // Finds the remaining rows after a later term has failed, as in "z = 0 OR id = 5 AND a / z > 1".
   // Not used if the condition calls a stored function, whose errors are final.
   std::optional<TnxSqlRowRangeList> all_terms_;
