@@ -204,7 +204,7 @@ TEST_F(RowBuilder, RunsNoSubqueryForATableWhoseRowsNeverMeetOthers) {
   for (const char* join : {
            "small s, many m WHERE s.a = 77 AND m.b",
            "many m, small s WHERE s.a = 77 AND m.b",
-           "many m, many s, many t WHERE s.b = m.b + 5000 AND t.b = s.b AND s.a + 0",
+           "many m, many s, many t WHERE s.b = m.b + 5000 AND t.b = m.b AND s.a + 0",
            "many m, small s, small t WHERE s.id = m.b + 5000 AND t.id = s.id AND s.a",
        }) {
     EXPECT_EQ(Sql(fmt::format("#T 5000 SELECT COUNT(*) FROM {} IN (SELECT x.a FROM many x, many y, "

@@ -294,9 +294,14 @@ void InnerLoop::Advance(PlanRun& run, size_t coming) {
 void InnerLoop::AskOwnQueries(PlanRun& run, const RowBatch& outer, RowSet rows) {
   if (!queries_wait_ || !HasHash()) return;
   bool meets = false;
+  const auto meet = [&](RowNumber row, uint32_t number) {
+    if (meets) return true;
+    meets = true;  // Also after an error: the subqueries may keep its row away.
+    IgnoreFailure([&] { meets = IsPartner(run, outer, row, number); });
+    return meets;
+  };
   FoundRows found;
-  kept_->FindAny(
-      outer, rows, [&](RowNumber, uint32_t) { return meets = true; }, found);
+  kept_->FindAny(outer, rows, meet, found);
   if (!meets) return;
   queries_wait_ = false;
   range_.Table().SetNullRow();
