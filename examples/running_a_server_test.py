@@ -21,8 +21,9 @@ BLOCK = 4096
 WAIT = 300  # seconds, for a busy machine
 
 TABLES = """
-CREATE TABLE pupils (id INT PRIMARY KEY, name NVARCHAR(40));
-INSERT INTO pupils VALUES (1, 'Jana'), (2, 'Petr');
+CREATE TABLE pupils (id AUTOINC PRIMARY KEY, name NVARCHAR(40));
+INSERT INTO pupils (name) VALUES ('Jana'), ('Petr');
+CREATE TABLE absences (id AUTOINC PRIMARY KEY, pupil INT REFERENCES pupils (id) ON DELETE CASCADE);
 CREATE TABLE marks (id AUTOINC PRIMARY KEY, pupil INT, mark SMALLINT CHECK (mark BETWEEN 1 AND 5), note VARCHAR(30),
                     CONSTRAINT of_pupil FOREIGN KEY (pupil) REFERENCES pupils (id) ON DELETE CASCADE);
 START TRANSACTION;
@@ -66,7 +67,8 @@ class School:
         self.stop()
 
     def here(self, text):
-        for there, place in [("sudo ", ""), ("chown -R ktserver", f"chown -R {os.getuid()}"), ("/srv", self.root),
+        for there, place in [("sudo ", ""), ("chown -R ktserver", f"chown -R {os.getuid()}"),
+                             ("/mnt/old_disk/srv", f"{self.root}/old_disk"), ("/srv", self.root),
                              ("--listen 0.0.0.0", "--port 0"), ("127.0.0.1", self.address or ""),
                              ("/usr/local/bin/nx_server", SERVER), ("nx_sql ", PROGRAM + " "), ("nx_recover ", RECOVER + " ")]:
             text = text.replace(there, place)
@@ -128,7 +130,8 @@ def rows_come_back(school):
             "tuesday", blocks("Single tables, while the server runs"), "", []):
         yield f"A backup of {backup}", school.follow(*steps), ""
         yield "Spoiling the tables", school.ask(change + SPOIL), ""
-        steps = [(language, text.replace("monday", backup)) for language, text in rows]
+        steps = [(language, text.replace("NUMBERS", "SELECT id FROM monday.marks").replace("monday", backup))
+                 for language, text in rows]
         yield f"Taking the rows of {backup}", school.follow(*steps, *last_steps), ""
         yield f"The rows of {backup}, and the new one", school.ask(ROWS), "2001\t4004\t3002\nJana\nPetr"
         yield from rules_hold(school)
@@ -149,9 +152,17 @@ def everything_comes_back(school):
     school.follow(*blocks("The whole folder"))
     school.ask("CREATE TABLE later (a INT); UPDATE pupils SET name = 'nobody'; UPDATE marks SET mark = 5;")
     school.server.kill()
-    yield "Restoring everything", school.follow(*blocks("The machine is dead")), ""
-    yield "All rows", school.ask(ROWS), ALL_ROWS
+    copy, *restore = blocks("The machine is dead")
+    yield "Restoring the backup", school.follow(*restore), ""
+    yield "The rows of the backup", school.ask(ROWS), ALL_ROWS
     yield from rules_hold(school)
+
+    root = pathlib.Path(school.root)
+    shutil.rmtree(root / "monday")
+    (root / "old_disk").mkdir()
+    (root / "broken").rename(root / "old_disk/school")
+    yield "Restoring the old disk", school.follow(copy, *restore), ""
+    yield "The rows up to the crash", school.ask(ROWS), "2000\t10000\t3000\nnobody\nnobody"
 
 
 def table_comes_back(school):
@@ -159,7 +170,7 @@ def table_comes_back(school):
     def exchange(): school.follow(("sh", """sudo cp -a /srv/monday/marks.nx1 /srv/school/marks.new
                                             sudo mv /srv/school/marks.new /srv/school/marks.nx1"""))
     def crash(): school.stop(crash=True)
-    *_, open_once, restore, delete = blocks("A table can't be read")
+    *_, open_once, restore, enter = blocks("A table can't be read")
     school.follow(*blocks("The whole folder"))
     for state, before in ("used", exchange), ("running", bool), ("stopped", school.stop), ("crashed", crash):
         school.ask("UPDATE marks SET mark = 5; DELETE FROM marks WHERE id > 1000;")
@@ -186,8 +197,19 @@ def table_comes_back(school):
     shutil.copytree(school.folder, monday)
     school.start()
     school.ask("DELETE FROM pupils WHERE id = 1;")
-    yield "Restoring a table from the copy of a crashed folder", school.follow(open_once, restore, delete), ""
-    yield "The rows of the pupil who hasn't left", school.ask(ROWS), "1000\t5000\t2000\nPetr"
+    yield "Restoring a table from the copy of a crashed folder", school.follow(open_once, restore, enter), ""
+    yield "Its rows", school.ask(ROWS), "2000\t10000\t3000\n?\nPetr"
+    yield "The rows when the pupil is deleted again", school.ask("DELETE FROM pupils WHERE id = 1;" + ROWS), "1000\t5000\t2000\nPetr"
+
+
+def lost_pupils_keep_their_numbers(school):
+    school.follow(*blocks("The whole folder"))
+    school.ask("INSERT INTO pupils (name) VALUES ('Eva'), ('Dan');"
+               "INSERT INTO marks (pupil, mark) VALUES (3, 1); INSERT INTO absences (pupil) VALUES (4);")
+    *_, open_once, (language, restore), enter = blocks("A table can't be read")
+    yield "Restoring the pupils", school.follow(open_once, (language, restore.replace("marks", "pupils")), enter), ""
+    yield "The pupils, and the number of a new one", school.ask(
+        "INSERT INTO pupils (name) VALUES ('Ema'); SELECT id, name FROM pupils ORDER BY id;"), "1\tJana\n2\tPetr\n3\t?\n4\t?\n5\tEma"
 
 
 def dropped_table_comes_back(school):
@@ -230,7 +252,9 @@ def damaged_rows_are_saved(school):
     rows, failed = (int(school.ask(f"SELECT COUNT(*) FROM {table};")) for table in ("marks", "marks_Failed"))
     yield "What was saved", told, f"Rows in marks_Recovered: {rows}, in marks_Failed: {failed}\n"
     yield "Some rows are lost", 1000 < rows < 2001, True
-    yield "Adding what is missing", school.follow(*blocks("A row was deleted")), ""
+    copy, look, take_back, *_, end, remove = blocks("A row was deleted")
+    only_marks = re.sub(r"CALL take_back\('(?!marks).*\n", "", take_back[1])
+    yield "Adding what is missing", school.follow(copy, look, ("sql", only_marks), end, remove), ""
     yield "The rows", school.ask("DELETE FROM marks WHERE id = 2001;" + ROWS), ALL_ROWS
     yield from rules_hold(school)
 
@@ -372,6 +396,7 @@ SCENARIOS = {
     rows_come_back: tempfile.TemporaryDirectory,
     everything_comes_back: tempfile.TemporaryDirectory,
     table_comes_back: tempfile.TemporaryDirectory,
+    lost_pupils_keep_their_numbers: tempfile.TemporaryDirectory,
     dropped_table_comes_back: tempfile.TemporaryDirectory,
     damaged_index_is_mended: tempfile.TemporaryDirectory,
     damaged_rows_are_saved: tempfile.TemporaryDirectory,
