@@ -17,7 +17,7 @@ constexpr std::chrono::milliseconds kBetweenAttempts(500);
 
 // A second longer than the server waits for this client's machine (see Registrations). So what was
 // asked over the connection has ended when the caller hears of the loss.
-constexpr Ticks kLongestSilence = 29'000;
+constexpr Ticks kSilenceOfLostServer = 29'000;
 
 }  // namespace
 
@@ -171,7 +171,7 @@ bool ClientPool::EndUnheard() {
     for (const auto& connection : connections_) {
       const Ticks silence = connection->silence.Length(connection->channel.GetSocket());
       any_silent |= silence > 0;
-      if (silence >= kLongestSilence) connection->channel.Shutdown();
+      if (silence >= kSilenceOfLostServer) connection->channel.Shutdown();
     }
   }
   DropEnded();

@@ -1,6 +1,6 @@
 #include "engine/protocol/socket/tcp_sockets.h"
 
-#include <netinet/tcp.h>
+#include <linux/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
