@@ -5,9 +5,11 @@
 #include <optional>
 #include <utility>
 
+#include "engine/base/function_ref.h"
 #include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/plan/access/costs.h"
+#include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/plan/choice/table_filters.h"
 #include "engine/sql/query/few_rows.h"
 #include "engine/sql/query/join.h"
@@ -59,6 +61,9 @@ class Parting {
   [[nodiscard]] TnxSqlFieldProxy* SourceOfName(const TnxSqlFieldRef& name) const;
   // True if the WHERE refuses the missing rows of these tables.
   [[nodiscard]] bool WhereNeedsRowOf(const Tables& tables) const;
+  [[nodiscard]] bool Names(TnxSqlNode& tree, const Tables& tables) const;
+  // True if the tree names columns of these tables, and of no others.
+  [[nodiscard]] bool IsValueOf(TnxSqlNode& tree, const Tables& tables) const;
   // Replaces the columns of the item and of those inside it by columns of the parts.
   void ShowParts() const { ShowParts(whole_); }
 
@@ -75,7 +80,6 @@ class Parting {
   [[nodiscard]] TnxSqlJoinTableExp::Kind KindOf(TnxSqlJoinTableExp& join) const;
   bool AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, FromParts& parts);
   bool NeedsRowOf(const Restrictions& conditions, const Tables& tables) const;
-  bool Names(const Restrictions& conditions, const Tables& tables) const;
   void ShowParts(TnxSqlTableRef& item) const;
 
   TnxSqlContext& context_;
@@ -146,6 +150,11 @@ bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, F
   const auto may_fail = [](const Restriction& one) {
     return const_cast<TnxSqlCondExp*>(one.condition)->MayFail();
   };
+  const auto names = [&](const Restrictions& conditions, const Tables& tables) {
+    return std::ranges::any_of(conditions, [&](const Restriction& one) {
+      return Names(*const_cast<TnxSqlCondExp*>(one.condition), tables);
+    });
+  };
   for (size_t i = later.size(); i-- > 0;) {
     if (NeedsRowOf(whole.on, later[i].tables)) {
       // Nothing tells which of the conditions keeps rows away from the others.
@@ -154,7 +163,7 @@ bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, F
       Append(whole.tables, later[i].tables);
       Append(whole.on, later[i].on);
       later.erase(later.begin() + static_cast<ptrdiff_t>(i));
-    } else if (Names(whole.on, later[i].tables)) {
+    } else if (names(whole.on, later[i].tables)) {
       return false;
     }
   }
@@ -179,14 +188,21 @@ bool Parting::NeedsRowOf(const Restrictions& conditions, const Tables& tables) c
       conditions, [&](const Restriction& one) { return NeedsRow(*one.condition, is_null); });
 }
 
-bool Parting::Names(const Restrictions& conditions, const Tables& tables) const {
+bool Parting::Names(TnxSqlNode& tree, const Tables& tables) const {
   bool found = false;
-  for (const Restriction& one : conditions) {
-    const_cast<TnxSqlCondExp*>(one.condition)->ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-      found = found || (!name.IsAllColumns() && HasTable(tables, SourceOf(name.Column(context_))));
-    });
-  }
+  tree.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    found = found || (!name.IsAllColumns() && HasTable(tables, SourceOf(name.Column(context_))));
+  });
   return found;
+}
+
+bool Parting::IsValueOf(TnxSqlNode& tree, const Tables& tables) const {
+  bool all = !HoldsQuery(tree);
+  tree.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    TnxSqlFieldProxy* column = name.Column(context_);
+    all = all && (column == nullptr || HasTable(tables, SourceOf(column)));
+  });
+  return all && Names(tree, tables);
 }
 
 TnxSqlFieldProxy* Parting::SourceOf(TnxSqlFieldProxy* column) const {
@@ -233,6 +249,25 @@ void Parting::ShowParts(TnxSqlTableRef& item) const {
   for (const auto& inner : query->from->items) ShowParts(*inner);
 }
 
+// True if each table of the LEFT JOINs has an equality for which `finds` holds.
+bool EachOuterTableHas(const FromParts& parts,
+                       FunctionRef<bool(TnxSqlTableRef&, const TnxSqlCPSimple&)> finds) {
+  const auto has_equality = [&](TnxSqlTableRef& table, const Restriction& one) {
+    return one.condition->terms.Count() == 1 &&
+           std::ranges::any_of(one.condition->terms[0].factors, [&](const auto& factor) {
+             const TnxSqlCPSimple* comparison = factor->negated ? nullptr : factor->Comparison();
+             return comparison != nullptr && comparison->operation == SqlOperator::kEqual &&
+                    finds(table, *comparison);
+           });
+  };
+  return std::ranges::all_of(parts.outer, [&](const FromParts::Outer& outer) {
+    return std::ranges::all_of(outer.tables, [&](TnxSqlTableRef* table) {
+      return std::ranges::any_of(outer.on,
+                                 [&](const auto& one) { return has_equality(*table, one); });
+    });
+  });
+}
+
 // True if the rows of each LEFT JOIN are found by an equality with one of its columns: by an index,
 // or by a hash of the whole table. Only a hash join can hash the other side, which may cost far
 // less:
@@ -242,27 +277,45 @@ bool FindsPartnersCheaply(TnxSqlContext& context, const FromParts& parts, const 
   uint32_t largest = 0;
   for (const TnxSqlTableRef* source : parts.sources)
     largest = std::max(largest, source->Table().GetRecordCount(/*estimate=*/true));
-  const auto finds = [&](TnxSqlTableRef* table, const TnxSqlCondFactor& factor) {
+  return EachOuterTableHas(parts, [&](TnxSqlTableRef& table, const TnxSqlCPSimple& equality) {
     const auto is_key = [&](TnxSqlSimpleExpression& side) {
       const TnxSqlFieldProxy* column = parting.SourceOf(side.GetFieldProxy(context));
-      return HasTable({table}, column) &&
+      return HasTable({&table}, column) &&
              (!IsFarCheaper(CostOfKeeping(largest),
-                            CostOfKeeping(table->Table().GetRecordCount(/*estimate=*/true))) ||
+                            CostOfKeeping(table.Table().GetRecordCount(/*estimate=*/true))) ||
               !GetIndexNamesForColumn(*column, {}).empty());
     };
-    const TnxSqlCPSimple* comparison = factor.negated ? nullptr : factor.Comparison();
-    return comparison != nullptr && comparison->operation == SqlOperator::kEqual &&
-           (is_key(*comparison->left) || is_key(*comparison->right));
-  };
-  return std::ranges::all_of(parts.outer, [&](const FromParts::Outer& outer) {
-    return std::ranges::all_of(outer.tables, [&](TnxSqlTableRef* table) {
-      return std::ranges::any_of(outer.on, [&](const Restriction& one) {
-        return one.condition->terms.Count() == 1 &&
-               std::ranges::any_of(one.condition->terms[0].factors,
-                                   [&](const auto& factor) { return finds(table, *factor); });
-      });
-    });
+    return is_key(*equality.left) || is_key(*equality.right);
   });
+}
+
+// True if a hash of the whole table finds the rows of each LEFT JOIN.
+bool FindsPartnersByHash(const FromParts& parts, const Parting& parting) {
+  return EachOuterTableHas(parts, [&](TnxSqlTableRef& table, const TnxSqlCPSimple& equality) {
+    const auto is_key = [&](TnxSqlSimpleExpression& side, TnxSqlSimpleExpression& other) {
+      return parting.IsValueOf(side, {&table}) && !parting.Names(other, {&table});
+    };
+    return is_key(*equality.left, *equality.right) || is_key(*equality.right, *equality.left);
+  });
+}
+
+// True if a join that is copied has rows that the SELECT leaves out only later: by its other FROM
+// items, or by a condition that isn't one of a column with constants (see TableFilters), such as
+// "a.x + 0 = 3".
+bool LeavesOutRowsOfCopy(const TnxSqlSELECT& select) {
+  const auto is_tested_by_copy = [](const auto& factor) {
+    bool only_columns = !HoldsQuery(*factor);
+    factor->template ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      auto* side = name.FindParentOfType<TnxSqlSimpleExpression>();
+      only_columns = only_columns && side != nullptr && PlainName(*side) == &name &&
+                     dynamic_cast<TnxSqlCP*>(side->Parent()) != nullptr;
+    });
+    return only_columns;
+  };
+  return select.from->items.Count() > 1 ||
+         (select.where &&
+          (select.where->terms.Count() > 1 ||
+           !std::ranges::all_of(select.where->terms[0].factors, is_tested_by_copy)));
 }
 
 bool HasSystemTable(const FromParts& parts) {
@@ -307,7 +360,8 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   };
   if ((select.where && WantsFewRows(context, *select.where, source_column)) ||
       std::ranges::any_of(parts.conditions, is_searched_by) ||
-      FindsPartnersCheaply(context, parts, parting))
+      FindsPartnersCheaply(context, parts, parting) ||
+      (LeavesOutRowsOfCopy(select) && FindsPartnersByHash(parts, parting)))
     return true;
 
   // With an OR in its ON, a join is copied by plain loops. If the WHERE refuses the missing rows,

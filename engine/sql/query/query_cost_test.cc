@@ -44,6 +44,9 @@ TEST_F(QueryCost, AViewIsReadThroughTheIndicesOfItsTables) {
   ExpectFewRows("SELECT other, name FROM pairs WHERE id = 7 ORDER BY other", 4);
   ExpectFewRows("SELECT v.name FROM u JOIN plain v ON v.id = u.t WHERE u.id = 70", 2);
   ExpectFewRows("SELECT TOP 2 id FROM plain ORDER BY id DESC", 2);
+  Sql("CREATE VIEW early AS SELECT t.id, u.id AS other FROM t JOIN u ON u.t = t.id WHERE t.kind < "
+      "50 OR u.id < 3000");
+  ExpectFewRows("SELECT o.name FROM early e, t o WHERE o.id = e.other AND e.id = 7 ORDER BY 1", 14);
   // The function has the name of a column, but isn't called.
   Sql("CREATE FUNCTION kind(n INT) RETURNS INT BEGIN RETURN n; END;"
       "CREATE VIEW later AS SELECT id, kind FROM t WHERE kind > 5");
@@ -208,6 +211,15 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT t.id, u.id FROM t LEFT JOIN u ON u.t = t.id JOIN t o ON o.id = t.code WHERE o.name = "
       "'n7' ORDER BY 2",
       10'010);
+  ExpectFewRows(
+      "SELECT t.id, u.id FROM t LEFT JOIN u ON u.t + 0 = t.id JOIN t o ON o.id = t.code WHERE "
+      "o.name = 'n7' ORDER BY 2",
+      20'010);
+  // So may a condition that a copy of the join can't test on its tables.
+  ExpectFewRows(
+      "SELECT a.n, t.id FROM numbers a LEFT JOIN t ON t.kind + 0 = MOD(a.n, 1000) WHERE a.n * 2 = "
+      "14 ORDER BY 2",
+      20'010);
   // Only a column of the view's missing rows connects its first table with "o".
   ExpectFewRows(
       "SELECT TOP 3 o.id FROM t o, (SELECT t.id, u.id AS other FROM t LEFT JOIN u ON u.t = t.id) v "
