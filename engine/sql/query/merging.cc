@@ -68,9 +68,8 @@ bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSq
     return false;
   const size_t terms = select.where ? select.where->terms.Count() : 1;
   if (terms > 1 && inner.HasExpensiveFactor(context)) return false;
-  // Each term gets nested loops of its own.
-  return inner.terms.Count() == 1 || (select.from->items.Count() == 1 && !inner.MayFail() &&
-                                      terms * inner.terms.Count() <= kMostSimplifiedTerms);
+  return inner.terms.Count() == 1 ||
+         (!inner.MayFail() && terms * inner.terms.Count() <= kMostSimplifiedTerms);
 }
 
 }  // namespace

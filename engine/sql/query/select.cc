@@ -265,8 +265,7 @@ void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition&
   // With TOP or SYSTEM_ROW#, rows that fail the condition still count, so none can be left out.
   if (top_count.IsWritten() || bound_->ShowsRowNumber() ||
       (own != nullptr && own->GetContainsPredicate() != nullptr) ||
-      terms > (sources_.size() > 1 ? 1 : kMostSimplifiedTerms) ||
-      CallsUnsteadyFunction(context, *this))
+      terms > kMostSimplifiedTerms || CallsUnsteadyFunction(context, *this))
     return;
   auto pushdown = std::make_unique<Pushdown>(context, *this, later);
   if (pushdown->Part() == nullptr && !pushdown->KnowsValues()) return;
