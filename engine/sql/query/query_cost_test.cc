@@ -206,6 +206,11 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT u.id FROM u LEFT JOIN t ON t.kind = u.id WHERE u.id BETWEEN 900 AND 1099 AND t.kind "
       "IS NULL ORDER BY 1",
       300);
+  // A condition leaves out rows before later joins find their partners.
+  ExpectFewRows(
+      "SELECT a.n, u.id FROM numbers a LEFT JOIN t ON t.id = a.n LEFT JOIN u ON u.t = a.n WHERE "
+      "COALESCE(t.kind, 0) = 7 ORDER BY 1, 2",
+      30'030);
   // An inner join behind an outer one may find the few rows.
   ExpectFewRows(
       "SELECT t.id, u.id FROM t LEFT JOIN u ON u.t = t.id JOIN t o ON o.id = t.code WHERE o.name = "

@@ -65,10 +65,35 @@ OuterSteps::OuterSteps(PlanRun& run, const TableExpression& expression)
   Tables placed = expression.tables;
   for (const TableExpression::OuterTables& outer : expression.outer_tables)
     PlanStep(run, outer, where, placed);
-  filter_ = RowFilter(where);
+  PlanFilters(run, where, expression.tables);
 }
 
 OuterSteps::~OuterSteps() = default;
+
+// Lets each step test what it can. Subqueries wait for the rows that pass everything else. If a
+// factor may fail, all stay together, since the others may guard it.
+void OuterSteps::PlanFilters(PlanRun& run, std::vector<Factors> where, Tables placed) {
+  const auto may_fail = [](const Factors& term) {
+    return std::ranges::any_of(term, &TnxSqlCondFactor::MayFail);
+  };
+  if (steps_.size() > 1 && !run.one_by_one && std::ranges::none_of(where, may_fail)) {
+    Tables all = placed;
+    for (const Step& step : steps_) all.insert(all.end(), step.tables.begin(), step.tables.end());
+    const NamedTables named(run.context, all, where);
+    for (Step& step : steps_) {
+      placed.insert(placed.end(), step.tables.begin(), step.tables.end());
+      const auto can_be_tested = [&](TnxSqlCondFactor& factor) {
+        return !HoldsQuery(factor) &&
+               std::ranges::all_of(named.By(factor), [&](const TnxSqlTableProxy* table) {
+                 return std::ranges::count(placed, table) > 0;
+               });
+      };
+      step.filter = RowFilter(Having(where, can_be_tested));
+      if (where.size() == 1) where = Having(where, std::not_fn(can_be_tested));
+    }
+  }
+  filter_ = RowFilter(std::move(where));
+}
 
 // Plans the loops of one LEFT JOIN, and adds its tables to `placed`, which has those before them.
 void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer,
@@ -118,6 +143,16 @@ void OuterSteps::End() {
 }
 
 bool OuterSteps::Take(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows, RowSink sink) {
+  if (step > 0 && !steps_[step - 1].filter.PassesAll()) {
+    return steps_[step - 1].filter.Pass(run, batch, rows, [&](const RowBatch& left, RowSet passed) {
+      return TakeNext(run, step, left, passed, sink);
+    });
+  }
+  return TakeNext(run, step, batch, rows, sink);
+}
+
+bool OuterSteps::TakeNext(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows,
+                          RowSink sink) {
   if (step == steps_.size()) return filter_.Pass(run, batch, rows, sink);
   if (steps_[step].loops.size() > 1) {
     return std::ranges::all_of(rows,
@@ -130,7 +165,8 @@ bool OuterSteps::Take(PlanRun& run, size_t step, const RowBatch& batch, RowSet r
 
 bool OuterSteps::TakeRow(PlanRun& run, size_t step, const RowBatch& batch, RowNumber row,
                          RowSink sink) {
-  const auto& [tables, loops] = steps_[step];
+  const Tables& tables = steps_[step].tables;
+  const auto& loops = steps_[step].loops;
   bool matched = false;
   const auto descend = [&](auto& self, size_t level, const RowBatch& outer, RowSet rows) -> bool {
     if (level == loops.size()) {

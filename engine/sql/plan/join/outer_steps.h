@@ -36,17 +36,24 @@ class OuterSteps {
   struct Step {
     std::vector<TnxSqlTableProxy*> tables;
     std::vector<std::unique_ptr<InnerLoop>> loops;
+    // What the last condition tells of the tables so far. Its rows would be joined in vain:
+    //
+    //   SELECT ... FROM a LEFT JOIN b ON b.x = a.x LEFT JOIN c ON c.y = a.y WHERE b.z IS NULL
+    RowFilter filter = {};
   };
 
+  void PlanFilters(PlanRun& run, std::vector<Factors> where, std::vector<TnxSqlTableProxy*> placed);
   void PlanStep(PlanRun& run, const TableExpression::OuterTables& outer,
                 const std::vector<Factors>& where, std::vector<TnxSqlTableProxy*>& placed);
+  // Tests the rows that the step before has joined, and joins them by this one.
   bool Take(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows, RowSink sink);
+  bool TakeNext(PlanRun& run, size_t step, const RowBatch& batch, RowSet rows, RowSink sink);
   // For a step of several tables.
   bool TakeRow(PlanRun& run, size_t step, const RowBatch& batch, RowNumber row, RowSink sink);
 
   const bool repeated_;  // the query runs for each row of another one
   std::vector<Step> steps_;
-  RowFilter filter_;
+  RowFilter filter_;  // what no step has tested
 };
 
 }  // namespace nx
