@@ -193,12 +193,6 @@ bool IsInTransaction(const nx::Connection& connection) {
   return code == nx::ErrorCode::kSuccess;
 }
 
-bool CreatesRoutine(const std::string& text) {
-  static const std::regex kBeginning(R"(^CREATE\b[^(]{0,200}\b(PROCEDURE|FUNCTION|TRIGGER)\b)",
-                                     std::regex::icase);
-  return std::regex_search(text, kBeginning);
-}
-
 class Shell {
  public:
   bool tsv = false;
@@ -247,19 +241,24 @@ class Shell {
 
   void RunOne(const nx::Connection& connection, const Script& script, const Statement& statement) {
     if (PassesOver(script, statement)) return;
+    refused_ = {};
     try {
       Run(connection.Database(), statement.text);
       // Whoever reads a pipe may have seen enough.
       if (std::fflush(stdout) != 0 && errno != EPIPE)
         throw std::system_error(errno, std::generic_category(), "The output can't be written");
-      refused_routine_ = false;
-      FollowTransaction(connection, statement);
+      // An INSERT leaves a transaction open, and to ask would take as long as the INSERT.
+      if (statement.word != nx::Token("INSERT")) in_transaction_ = IsInTransaction(connection);
     } catch (const std::exception& error) {
       const std::string message = nx::PlainMessage(error);
-      std::string shown =
-          typed_ ? message
-                 : fmt::format("{}, statement in line {}: {}", script.Name(), statement.line,
-                               nx::MessageInScript(message, statement));
+      std::string shown = message;
+      if (!typed_) {
+        std::string lines = fmt::format("line {}", statement.line);
+        if (statement.last_line > statement.line)
+          lines += fmt::format(" up to line {}", statement.last_line);
+        shown = fmt::format("{}, statement in {}: {}", script.Name(), lines,
+                            nx::MessageInScript(message, statement));
+      }
       if (const size_t width = TerminalWidth(stderr); width > 0)
         shown += '\n' + nx::ShowPlace(message, statement.text, width);
       Fail(shown);
@@ -267,9 +266,9 @@ class Shell {
       const auto code = ours != nullptr ? ours->Code() : nx::ErrorCode::kSuccess;
       lost_ = std::ferror(stdout) != 0 || code == nx::ErrorCode::kCommunicationLost;
       if (!GoesOn()) return;
-      if (statement.end_line > 0) TellPassedOver(script, statement.end_line);
-      refused_routine_ |= code == nx::ErrorCode::kNoErrorCode && CreatesRoutine(statement.text);
-      FollowTransaction(connection, statement, message);
+      if (code == nx::ErrorCode::kNoErrorCode && statement.word == nx::Token("CREATE"))
+        refused_ = statement.word;
+      FollowFailure(connection, statement, message);
     }
   }
 
@@ -290,20 +289,17 @@ class Shell {
                query.HasRows() ? "" : " changed", time.count());
   }
 
-  // Most errors undo the explicit transaction, and "BEGIN;" begins none. What is written between
-  // the error and the COMMIT would then be committed statement by statement, so it is passed over.
-  // `error` is what was already said of a statement that has failed.
-  void FollowTransaction(const nx::Connection& connection, const Statement& statement,
-                         std::string_view error = {}) {
+  // Most errors undo the transaction, and one that wasn't begun can't be undone. What is written up
+  // to its COMMIT would then be committed statement by statement, so it is passed over.
+  void FollowFailure(const nx::Connection& connection, const Statement& statement,
+                     std::string_view message) {
     constexpr std::string_view kUndone = "The transaction is undone";
-    // This leaves it open, unless it fails. To ask would take as long as the INSERT.
-    if (error.empty() && statement.word == nx::Token("INSERT")) return;
     const bool was_open = std::exchange(in_transaction_, IsInTransaction(connection));
-    const bool starts = statement.word == nx::Token("START");
-    if (error.empty() || in_transaction_ || (!was_open && !starts)) return;
-    if (was_open && error.find(kUndone) == error.npos) Fail(kUndone);
-    passes_over_ = !EndsTransaction(statement);
-    if (passes_over_) Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
+    if (in_transaction_) return;
+    if (was_open && message.find(kUndone) == message.npos) Fail(kUndone);
+    if (statement.word != nx::Token("START") && (!was_open || EndsTransaction(statement))) return;
+    refused_ = nx::Token("START");
+    Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
   }
 
   static bool EndsTransaction(const Statement& statement) {
@@ -314,23 +310,17 @@ class Shell {
   // Whether the statement belongs to a failed transaction, or may be the body of a refused routine,
   // as in "CREATE PROCEDURE p IS n INT; BEGIN DELETE FROM t; END;".
   bool PassesOver(const Script& script, const Statement& statement) {
-    const bool is_body =
-        statement.word == nx::Token("BEGIN") && std::exchange(refused_routine_, false);
-    const bool passes = passes_over_ && statement.word != nx::Token("START");
-    passes_over_ = passes && !EndsTransaction(statement);
-    if (!passes && !is_body) return false;
-    const auto lines = std::ranges::count(nx::Trim(statement.text), '\n');
-    if (!passes_over_)
-      TellPassedOver(script,
-                     std::max(statement.end_line, statement.line + static_cast<int>(lines)));
+    const bool in_transaction = refused_ == nx::Token("START");
+    const bool is_body = refused_ == nx::Token("CREATE") && statement.word == nx::Token("BEGIN");
+    if (!is_body && (!in_transaction || statement.word == nx::Token("START"))) return false;
+    const bool ends = is_body || EndsTransaction(statement);
+    if (ends) refused_ = {};
+    if (!typed_ && ends)
+      Fail(fmt::format("{}: nothing ran up to line {}", script.Name(), statement.last_line));
     else if (typed_)
-      Fail("This didn't run, since the transaction has failed. ROLLBACK ends it");
+      Fail(ends ? "Up to here nothing ran. What follows does"
+                : "This didn't run, since the transaction has failed. ROLLBACK ends it");
     return true;
-  }
-
-  void TellPassedOver(const Script& script, int last_line) {
-    Fail(typed_ ? "Up to here nothing ran. What follows does"
-                : fmt::format("{}: nothing ran up to line {}", script.Name(), last_line));
   }
 
   [[nodiscard]] bool GoesOn() const {
@@ -343,8 +333,9 @@ class Shell {
   bool failed_ = false;
   bool lost_ = false;  // the server, or who reads the output
   bool in_transaction_ = false;
-  bool passes_over_ = false;
-  bool refused_routine_ = false;  // and nothing has run since
+  // The first word of a refused statement to which the next one may belong. START stands for each
+  // failed transaction.
+  nx::TokenCode refused_{};
 };
 
 struct Options {

@@ -27,7 +27,8 @@ CASES = [
      + COUNT, 1, "1", "line 2 pos 11"),
     ("--keep-going", "IF 1 = 0 THEN\nSELEC 1;\nDELETE FROM t;\nEND IF;\n" + COUNT, 1, "1", "line 2 pos 7"),
     ("--keep-going", "IF 1 = 0 THN\nDELETE FROM x;\nDELETE FROM t;\nEND IF;\n" + COUNT, 1, "1", ""),
-    ("--keep-going", "BEGN\nSELECT 1;\nDELETE FROM t;\nEND;\n" + COUNT, 1, "1", "up to line 4"),
+    # What may be a block with a mistyped BEGIN isn't one: other databases have a GO between two statements.
+    ("--keep-going", "GO\nSELECT 1;\nDELETE FROM t;\n" + COUNT, 1, "0", "up to line 2"),
     ("--keep-going", "CREATE PROCEDURE p() MODIFIES SQL DATA BEGIN\nIF 1 = 1 THEN\nSELEC 1;\nEND IF;\nDELETE FROM t;\nEND;\n"
      "CREATE PROCEDURE q() BEGIN\nSELEC 1;\nEND;\nINSERT INTO t VALUES (2);\n" + COUNT, 1, "2", "up to line 6"),
     ("--keep-going", "CREATE OR REPLACE PROCEDURE p IS n INT;\nBEGIN\nDELETE FROM t; END;\n" + COUNT, 1, "1", "up to line 3"),
@@ -36,7 +37,7 @@ CASES = [
     ("--keep-going", "IF 1 = 0 THN\nDELETE FROM t;\nEND IF;\nINSERT INTO t VALUES (2);\nIF 1 = 0 THN\nDELETE FROM t;\nEND IF;\n"
      + COUNT, 1, "2", "up to line 3"),
     ("--keep-going", "SELEC 1;\nDELETE FROM t;\n" + COUNT, 1, "0", "line 1 pos 7"),
-    ("--keep-going", "CREATE TABEL k (start TIME, begin INT);\nBEGIN DELETE FROM t; END;\n" + COUNT, 1, "0", "line 1 pos 8"),
+    ("--keep-going", "CREATE TABEL k (start TIME, begin INT);\nDELETE FROM t;\n" + COUNT, 1, "0", "line 1 pos 8"),
     ("", "SELECT 1; SELEC 2;\nDELETE FROM t;", 1, "1", "line 1 pos 17"),
     # A missing quote swallows what follows it, up to the next text.
     ("", "SELECT 1;\nSELECT 'Jana;\nSELECT 'Petr';", 1, "1", "text that begins at line 2, pos 8"),

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <regex>
-#include <set>
 #include <utility>
 
 #include "engine/base/text.h"
@@ -19,53 +19,30 @@
 namespace nx {
 namespace {
 
-using Names = std::set<std::string, LessIgnoringAsciiCase>;
-
-constexpr size_t kLongestText = size_t{1} << 31;  // The engine refuses a longer one.
-
-constexpr std::array kTransactionWords = {Token("START"), Token("COMMIT"), Token("ROLLBACK")};
-
-// How other databases begin a transaction: "BEGIN;", "BEGIN TRANSACTION;", "BEGIN IMMEDIATE;".
-bool IsForeignStart(const TTokenList& tokens) {
-  const auto has = [&](size_t i, auto... codes) {
-    return i < tokens.Count() && ((tokens.GetTokenType(i) == codes) || ...);
-  };
-  return has(0, Token("BEGIN")) && (has(1, Token(";"), Token("TRANSACTION"), Token("WORK")) ||
-                                    has(2, Token(";"), Token("TRANSACTION")));
-}
-
 bool IsBlankOrComment(std::string_view piece) {
   return Trim(piece).empty() || piece.starts_with("--") || piece.starts_with("//") ||
          piece.starts_with("/*");
 }
 
 // Other databases put the body of a routine between "$$" and "$$", or between "$a$" and "$a$".
-// Gives such a mark if the text begins with one, but not for a name like $SQL$VIEWS.
-std::string_view QuoteMark(std::string_view text) {
-  const size_t size = text.starts_with('$') ? text.find('$', 1) + 1 : 0;
-  const std::string_view mark = text.substr(0, size);
+// Gives such a mark if there is one, but not for a name like $SQL$VIEWS.
+std::string_view QuoteMark(std::string_view line, size_t at) {
+  if (line[at] != '$' || (at > 0 && IsInWord(line[at - 1]))) return "";
+  const size_t end = line.find('$', at + 1) + 1;
+  const std::string_view mark = line.substr(at, end > 0 ? end - at : 0);
   const bool is_name =
-      size < text.size() && IsInWord(text[size]) && std::ranges::any_of(mark, IsAsciiLetter);
+      end < line.size() && IsInWord(line[end]) && std::ranges::any_of(mark, IsAsciiLetter);
   return !is_name && std::ranges::all_of(mark, IsInWord) ? mark : "";
 }
 
-bool NamesAny(const ScriptSplitter::Statement& statement, const Names& names) {
-  TTokenList tokens(statement.text);
-  (void)Tokenize(tokens);
-  size_t i = 0;
-  while (i < tokens.Count() && !names.contains(tokens.GetTokenText(i))) ++i;
-  return i < tokens.Count();
-}
-
-// The names of the variables that the statement defines, if it is a DECLARE.
-Names DeclaredNames(const ScriptSplitter::Statement& statement) {
-  TTokenList tokens(statement.text);
-  if (statement.word != Token("DECLARE") || !Tokenize(tokens)) return {};
-  Names names;
-  size_t i = 1;
-  do names.emplace(tokens.GetTokenText(i));
-  while (tokens.GetTokenType(i + 1) == Token(",") && (i += 2) + 1 < tokens.Count());
-  return names;
+// Keeps the places of the statement in the script, also for the messages about its errors.
+void Append(const ScriptSplitter::Statement& statement, ScriptSplitter::Statement& text) {
+  constexpr std::array kWords = {Token("START"), Token("COMMIT"), Token("ROLLBACK")};
+  const auto lines = static_cast<size_t>(statement.line - text.last_line);
+  const auto blanks = static_cast<size_t>(lines > 0 ? statement.column - 1 : 1);
+  text.text.append(lines, '\n').append(blanks, ' ').append(statement.text);
+  text.last_line = statement.last_line;
+  if (std::ranges::count(kWords, statement.word) > 0) text.word = statement.word;
 }
 
 using Place = std::match_results<std::string_view::const_iterator>;
@@ -85,11 +62,11 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   measured_ = 0;
   column_ = 1;
   std::vector<Statement> statements;
-  const auto add = [&](std::string_view text) {
-    piece_ += text;
-    if (EndsStatement()) Cut(statements);
+  size_t start = 0;  // where the rest of the line begins that isn't in `part_` yet
+  const auto take = [&](size_t end) {
+    part_ += line.substr(start, end - start);
+    start = end;
   };
-  size_t start = 0;  // where the part of the line begins that isn't in `piece_` yet
   for (std::string_view rest = line; !rest.empty();) {
     if (!open_.empty()) {
       const size_t end = rest.find(open_);
@@ -106,14 +83,25 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
       begun_ = c != ';' && !IsBlankOrComment(piece);
       if (c != '\\') continue;
       // A command of another program, such as "\connect school", ends with the line.
-      start = line.size();
-      add(std::string(line.substr(at)) + ";");
-      break;
+      take(line.size());
+      part_ += ';';
+      EndPart(statements);
+      return statements;
+    }
+    if (const std::string_view mark = QuoteMark(line, at); !mark.empty()) {
+      open_ = mark;
+      rest.remove_prefix(mark.size() - 1);
+      take(at);
+      body_ = std::min(body_, part_.size());
     }
     if (c != ';') continue;
-    add(line.substr(std::exchange(start, at + 1), at + 1 - start));
+    take(at + 1);
+    EndPart(statements);
   }
-  if (begun_ && piece_.size() < kLongestText) piece_.append(line.substr(start)).append("\n");
+  if (begun_ && part_.size() < kLongestText) {
+    take(line.size());
+    part_ += '\n';
+  }
   return statements;
 }
 
@@ -124,140 +112,55 @@ void ScriptSplitter::StartAt(std::string_view line, size_t position) {
   statement_.column = column_;
 }
 
-// Whether the statement ends with the piece that ends here.
-//
-// A whole statement inside a block changes nothing. Any other piece is read behind the beginning of
-// the block that it belongs to: "END IF;" behind "IF a THEN b();". So a long routine takes linear
-// time.
-bool ScriptSplitter::EndsStatement() {
-  const std::string piece = std::exchange(piece_, {});
-  if (mistyped_) {
-    statement_.end_line = line_;
-    if (blocks_.empty()) return true;  // behind the closing "$$"
-  } else {
-    std::string_view rest = piece;
-    if (statement_.text.empty()) statement_.word = FindWord(TakePiece(rest));
-    if (statement_.text.size() < kLongestText) statement_.text += piece;
-  }
-  const Progress alone = ProgressOf(piece);
-  if (alone == Progress::kBegun) blocks_.push_back(piece);
-  if (alone != Progress::kWrong) return blocks_.empty();
-  // A word that begins no statement, such as END or ELSE, may go on with a block.
-  TTokenList tokens(piece);
-  TokenizeAnything(tokens);
-  const bool goes_on = tokens.Count() > 0 && ProgressOf(tokens.GetTokenText(0)) == Progress::kWrong;
-  for (size_t i = goes_on ? blocks_.size() : 0; i-- > 0;) {
-    std::string block = blocks_[i] + piece;
-    Progress progress = ProgressOf(block);
-    // The CATCH of a TRY may be missing, or be mistyped itself.
-    if (progress == Progress::kWrong)
-      progress = ProgressOf(block = blocks_[i] + "CATCH TRUE a();" + piece);
-    if (progress == Progress::kWrong) continue;
-    blocks_.resize(i);
-    if (progress == Progress::kBegun) blocks_.push_back(block);
-    return blocks_.empty();
-  }
-  mistyped_ = true;
-  if (blocks_.empty() && IsForeignStart(tokens)) {
-    statement_.word = Token("START");
-  } else {
-    OpenBlocks(tokens);
-  }
-  return blocks_.empty() && open_.empty();
-}
-
-// Notes the blocks that a mistyped text has begun, or a body in foreign quotes.
-//
-// A block begins with the first word of a line. BEGIN and TRY may stand further on, if a statement
-// can follow: "CREATE PROCEDURE p( BEGIN SELEC 1;" has a block, but "SELECT begin FROM t;" hasn't.
-void ScriptSplitter::OpenBlocks(const TTokenList& tokens) {
-  constexpr std::pair<TokenCode, std::string_view> kBlocks[] = {{Token("BEGIN"), "BEGIN a();"},
-                                                                {Token("TRY"), "TRY a();"},
-                                                                {Token("IF"), "IF a THEN a();"},
-                                                                {Token("WHILE"), "WHILE a DO a();"},
-                                                                {Token("REPEAT"), "REPEAT a();"}};
-  constexpr std::array kRoutines = {Token("PROCEDURE"), Token("FUNCTION"), Token("TRIGGER")};
-  const size_t before_text = blocks_.size();
-  bool in_routine = false;
-  for (size_t i = 0; i + 1 < tokens.Count(); ++i) {
-    const std::string_view rest(tokens.GetTokenText(i).begin(), tokens.Text().end());
-    if (const std::string_view mark = QuoteMark(rest); !mark.empty()) {
-      if (rest.find(mark, mark.size()) == rest.npos) open_ = mark;
-      blocks_.resize(before_text);
-      return;
-    }
-    const TokenCode word = tokens.GetTokenType(i);
-    const TokenCode before = i > 0 ? tokens.GetTokenType(i - 1) : Token(";");
-    if (before == Token("(") || before == Token(",")) continue;
-    in_routine |=
-        tokens.GetTokenType(0) == Token("CREATE") && std::ranges::count(kRoutines, word) > 0;
-    const bool begins_line = i == 0 || tokens.GetTokenRangeText(i - 1, i).find('\n') != rest.npos;
-    const bool begins_statement =
-        ProgressOf(tokens.GetTokenRangeText(i, i + 1)) != Progress::kWrong;
-    const auto* const block =
-        std::ranges::find(kBlocks, word, [](const auto& known) { return known.first; });
-    if (block != std::end(kBlocks)) {
-      if (begins_line || (block < kBlocks + 2 && (in_routine || begins_statement)))
-        blocks_.emplace_back(block->second);
-      continue;
-    }
-    // The word that begins the block may be missing or mistyped: "F a = 1 THEN COMMIT;", "BEGN".
-    if (blocks_.size() > before_text || !begins_statement || word == Token("RETURN") ||
-        !IsReservedWord(tokens.GetTokenText(i)))
-      continue;
-    if (in_routine || (i == 1 && begins_line && before == Token("<identifier>")))
-      blocks_.emplace_back(kBlocks[0].second);
-    if (before == Token("THEN")) blocks_.emplace_back(kBlocks[2].second);
-  }
-}
-
-void ScriptSplitter::Cut(std::vector<Statement>& statements) {
-  const bool keep = !kept_.empty() || statement_.word == Token("DECLARE");
-  (keep ? kept_ : statements).push_back(std::exchange(statement_, {}));
-  begun_ = mistyped_ = false;
-  blocks_.clear();
+// At a ";", which ends the statement too unless that has open blocks.
+void ScriptSplitter::EndPart(std::vector<Statement>& statements, bool is_last) {
+  ReadPart(std::string_view(part_).substr(0, body_), progress_);
+  if (statement_.text.size() < kLongestText) statement_.text += part_;
+  part_.clear();
+  body_ = kLongestText;
+  if (!progress_.IsWhole() && !is_last) return;
+  statement_.last_line = line_;
+  statement_.word = std::exchange(progress_, {}).word;
+  begun_ = false;
   open_.clear();
+  if (kept_.empty() && statement_.word != Token("DECLARE"))
+    statements.push_back(std::exchange(statement_, {}));
+  else
+    Keep(std::exchange(statement_, {}));
+}
+
+// A statement that names a variable joins the text that declares it, with all between them.
+void ScriptSplitter::Keep(Statement statement) {
+  TTokenList tokens(statement.text);
+  TokenizeAnything(tokens);
+  size_t text = kept_.size();
+  std::vector<std::string> declared;
+  size_t next = statement.word == Token("DECLARE") ? 1 : 0;  // in "DECLARE a, b INT" 1 and 3
+  for (size_t i = 1; i + 1 < tokens.Count(); ++i) {
+    const std::string name(tokens.GetTokenText(i));
+    if (i == next) {
+      declared.push_back(name);
+      if (tokens.GetTokenType(i + 1) == Token(",")) next += 2;
+    } else if (const auto known = variables_.find(name); known != variables_.end()) {
+      text = std::min(text, known->second);
+    }
+  }
+  for (const std::string& name : declared) variables_[name] = text;
+  for (auto& [name, where] : variables_) where = std::min(where, text);
+  kept_.push_back(std::move(statement));
+  for (size_t i = text + 1; i < kept_.size(); ++i) Append(kept_[i], kept_[text]);
+  kept_.resize(text + 1);
 }
 
 std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
   std::vector<Statement> statements;
   // A comment without an end has swallowed what follows it. As a statement it is an error.
-  if (open_ == "*/" && !std::exchange(begun_, true)) piece_ = "/*";
-  if (begun_) {
-    (void)EndsStatement();
-    Cut(statements);
-  }
-  for (size_t i = 0; i < kept_.size();) {
-    const size_t end = kept_[i].word == Token("DECLARE") ? EndOfVariables(i) : i + 1;
-    Statement& text = statements.emplace_back(kept_[i]);
-    int line = text.line;
-    while (++i < end) {
-      line += static_cast<int>(std::ranges::count(kept_[i - 1].text, '\n'));
-      const bool same_line = line == kept_[i].line;
-      text.text.append(static_cast<size_t>(kept_[i].line - line), '\n');
-      text.text.append(same_line ? 1 : static_cast<size_t>(kept_[i].column - 1), ' ');
-      text.text += kept_[i].text;
-      text.end_line = std::max(text.end_line, kept_[i].end_line);
-      if (std::ranges::count(kTransactionWords, kept_[i].word) > 0) text.word = kept_[i].word;
-      line = kept_[i].line;
-    }
-  }
+  if (open_ == "*/" && !std::exchange(begun_, true)) part_ = "/*";
+  if (begun_) EndPart(statements, /*is_last=*/true);
+  std::ranges::move(kept_, std::back_inserter(statements));
   kept_.clear();
+  variables_.clear();
   return statements;
-}
-
-// The place behind the last statement that names a variable of the DECLARE, or one that is declared
-// before that statement. Another variable of the same name begins a text of its own.
-size_t ScriptSplitter::EndOfVariables(size_t declare) const {
-  size_t end = declare + 1;
-  for (size_t i = declare; i < end; ++i) {
-    Names names = DeclaredNames(kept_[i]);
-    for (size_t use = i + 1; use < kept_.size() && !names.empty(); ++use) {
-      for (const std::string& again : DeclaredNames(kept_[use])) names.erase(again);
-      if (NamesAny(kept_[use], names)) end = std::max(end, use + 1);
-    }
-  }
-  return end;
 }
 
 std::string MessageInScript(std::string_view message, const ScriptSplitter::Statement& statement) {

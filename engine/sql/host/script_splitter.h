@@ -1,19 +1,21 @@
 #pragma once
 
 #include <cstddef>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "engine/sql/text/token_list.h"
+#include "engine/base/text.h"
+#include "engine/sql/text/parser.h"
 
 namespace nx {
 
 // Splits SQL that comes line by line into statements.
 //
-// At each ";" the grammar tells whether the text up to there is a whole statement, has only begun,
-// or is mistyped. A mistyped statement ends there too, unless it has begun a block: then all up to
-// the END of that block belongs to it.
+// A ";" ends a statement, unless the grammar has come into a block, such as BEGIN … END. Then all
+// up to the END belongs to it. The same holds for mistyped statements, which the engine refuses
+// whole.
 //
 // Variables last for one text only. So a DECLARE becomes one text with all that follows it, up to
 // the last statement that names a variable. That is known at the end of the input.
@@ -23,10 +25,10 @@ class ScriptSplitter {
     std::string text;
     int line;    // on which it begins
     int column;  // and where in that line
-    // Its first word. START also for "BEGIN;" and the like, with which other databases start a
-    // transaction. For a DECLARE the last START, COMMIT or ROLLBACK in the text, if there is one.
+    int last_line;
+    // As in Progress. For a DECLARE the last START, COMMIT or ROLLBACK in the text, if there is
+    // one.
     TokenCode word;
-    int end_line;  // of a mistyped block, whose text stops at the mistake; else 0
   };
 
   // The statements that the line completes.
@@ -36,16 +38,16 @@ class ScriptSplitter {
   // Whether a statement has begun and has no ";" yet.
   [[nodiscard]] bool IsInStatement() const { return begun_; }
   // Whether that is known to be mistyped.
-  [[nodiscard]] bool IsInMistyped() const { return mistyped_; }
+  [[nodiscard]] bool IsInMistyped() const { return progress_.is_mistyped; }
   // Whether the last line has ended inside a text or a quoted name.
   [[nodiscard]] bool IsInQuotes() const { return open_ == "'" || open_ == "\""; }
 
  private:
+  static constexpr size_t kLongestText = 0x7FFFFFFF;  // The engine refuses a longer one.
+
   void StartAt(std::string_view line, size_t position);
-  bool EndsStatement();
-  void OpenBlocks(const TTokenList& tokens);
-  void Cut(std::vector<Statement>& statements);
-  [[nodiscard]] size_t EndOfVariables(size_t declare) const;
+  void EndPart(std::vector<Statement>& statements, bool is_last = false);
+  void Keep(Statement statement);
 
   int line_ = 0;
   // Up to where the line was measured, and the column there: a dump may be one line with 100,000
@@ -54,12 +56,12 @@ class ScriptSplitter {
   int column_ = 1;
   Statement statement_{};
   bool begun_ = false;
-  std::string piece_;  // of the statement, since its last ";"
-  std::string open_;   // what ends the open text or comment
-  // The open blocks of the statement, the innermost last: for each a text that begins such a block.
-  std::vector<std::string> blocks_;
-  bool mistyped_ = false;
+  Progress progress_;
+  std::string part_;             // of the statement, since its last ";"
+  size_t body_ = kLongestText;   // where a foreign body begins in it
+  std::string open_;             // what ends the open text or comment
   std::vector<Statement> kept_;  // from the first DECLARE on
+  std::map<std::string, size_t, LessIgnoringAsciiCase> variables_;  // and their texts in `kept_`
 };
 
 // The message of an error in the statement, with places in the script in place of those in the

@@ -33,12 +33,11 @@ Statements StatementsOf(const std::string& script) {
   return statements;
 }
 
-// Each statement with the place where it begins, and the line in which its mistyped block ends.
+// Each statement with the place where it begins.
 std::string Split(const std::string& script) {
   std::string pieces;
   for (const auto& statement : StatementsOf(script))
-    pieces += fmt::format("[{}:{} {}{}]", statement.line, statement.column, Trim(statement.text),
-                          statement.end_line > 0 ? fmt::format("..{}", statement.end_line) : "");
+    pieces += fmt::format("[{}:{} {}]", statement.line, statement.column, Trim(statement.text));
   return pieces;
 }
 
@@ -57,13 +56,22 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
            {"IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF; COMMIT",
             "[1:1 IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF;]"
             "[1:80 COMMIT]"},
-           {"SELECT a AS $$; COMMIT", "[1:1 SELECT a AS $$;][1:17 COMMIT]"},
+           {"SELECT a FROM $SQL$VIEWS; COMMIT", "[1:1 SELECT a FROM $SQL$VIEWS;][1:27 COMMIT]"},
            {"\\connect school\nCOMMIT", "[1:1 \\connect school;][2:1 COMMIT]"},
            {"\xEF\xBB\xBF"
             "COMMIT",
             "[1:1 COMMIT]"},
        })
     EXPECT_EQ(Split(script), pieces);
+}
+
+bool IsScript(std::string_view text) {
+  try {
+    (void)TnxSQLParser(std::string(text), SyntaxErrorForm::kShort);
+    return true;
+  } catch (const EnxInternalSQLException&) {
+    return false;
+  }
 }
 
 // The grammar's answer to the same question: a ";" ends a statement if the text up to there is one.
@@ -76,7 +84,7 @@ std::string SplitByGrammar(const std::string& script) {
     const bool last = tokens.GetTokenType(i + 1) == Token("<eof>");
     if (tokens.GetTokenType(i) != Token(";") && !last) continue;
     const std::string_view piece = tokens.GetTokenRangeText(first, i);
-    if (!last && ProgressOf(piece) != Progress::kComplete) continue;
+    if (!last && !IsScript(piece)) continue;
     if (piece != ";") pieces += fmt::format("[{}]", piece);
     first = i + 1;
   }
@@ -97,36 +105,35 @@ TEST(ScriptSplitterTest, StatementsEndWhereTheGrammarEndsThem) {
 
 // Each of them is followed by a COMMIT, which doesn't belong to it.
 TEST(ScriptSplitterTest, AMistypedStatementEndsWithTheBlocksThatItHasBegun) {
-  for (const auto& [script, first, end_line] : {
-           std::tuple{"CREATE TABEL lessons (id INT, start TIME, begin INT,\n  end TIME);", "", 0},
-           {"SELECT begin FROM t;", "", 0},
-           {"CREATE TABLE IF NOT EXISTS t (repeat INT PRIMARY KEY AUTOINCREMENT);", "", 0},
-           {"explain select repeat('-', 10);", "", 0},
-           {"CREATE TRIGGER t AFTER INSERT ON a FOR EACH ROW EXECUTE FUNCTION f();", "", 0},
-           {"INSERT OR IGNORE INTO t VALUES ('$$', 'BEGIN a();');", "", 0},
-           {"BEGIN a > 1;\nb(); END;", "BEGIN a > 1;", 2},
-           {"IF a THEN SELEC 1;\nELSE b();\nEND IF;", "IF a THEN SELEC 1;", 3},
-           {"IF a THN b();\nIF c THEN d(); END IF;\nEND IF;", "IF a THN b();", 3},
-           {"SELECT 1\nIF a THEN b(); c(); END IF;", "SELECT 1\nIF a THEN b();", 2},
-           {"CREAT PROCEDURE p() BEGIN SELEC 1; b(); END;", "CREAT PROCEDURE p() BEGIN SELEC 1;",
-            1},
-           {"CREATE TRIGGER [t] BEGIN\nTRY SELEC 1;\nCATCH TRUE b(); END;\nc();\nEND;",
-            "CREATE TRIGGER [t] BEGIN\nTRY SELEC 1;", 5},
-           {"BEGIN a();\nSELEC 1;\nSET b = CASE WHEN c THEN 1 END;\nEND;", "BEGIN a();\nSELEC 1;",
-            4},
-           {"CREATE FUNCTION f() AS $a$ BEGIN b();\n$$;'\nEND $a$;",
-            "CREATE FUNCTION f() AS $a$ BEGIN b();", 3},
-           {"DO $$ BEGIN a END $$;", "", 0},
-           {"F a > 1 THEN COMMIT;\nb(); END IF;", "F a > 1 THEN COMMIT;", 2},
-           {"CREATE TRIGGER t AFTER INSERT ON a BEGI DELETE FROM b;\nc(); END;",
-            "CREATE TRIGGER t AFTER INSERT ON a BEGI DELETE FROM b;", 2},
-           {"BEGIN TRY a();\nCATCH TRUE SELEC 1;\nEND;\nb();\nEND;",
-            "BEGIN TRY a();\nCATCH TRUE SELEC 1;", 5},
+  for (const std::string script : {
+           "CREATE TABEL lessons (id INT, start TIME, begin INT,\n  end TIME);",
+           "SELECT begin FROM t;",
+           "CREATE TABLE IF NOT EXISTS t (repeat INT PRIMARY KEY AUTOINCREMENT);",
+           "explain select repeat('-', 10);",
+           "CREATE TRIGGER t AFTER INSERT ON a FOR EACH ROW EXECUTE FUNCTION f();",
+           "INSERT OR IGNORE INTO t VALUES ('$$', 'BEGIN a();');",
+           "BEGIN a > 1;\nb(); END;",
+           "IF a THEN SELEC 1;\nELSE b();\nEND IF;",
+           "IF a THN b();\nIF c THEN d(); END IF;\nEND IF;",
+           "SELECT 1\nIF a THEN b(); c(); END IF;",
+           "CREAT PROCEDURE p() BEGIN SELEC 1; b(); END;",
+           "CREATE TRIGGER [t] BEGIN\nTRY SELEC 1;\nCATCH TRUE b(); END;\nc();\nEND;",
+           "BEGIN a();\nSELEC 1;\nSET b = CASE WHEN c THEN 1 END;\nEND;",
+           "CREATE FUNCTION f() AS $a$ BEGIN b();\n$$;'\nEND $a$;",
+           "DO $$ BEGIN a END $$;",
+           "CREATE PROCEDURE p() BEGIN F a > 1 THEN b(); END IF;\nc(); END;",
+           "CREATE PROCEDURE p() BEGIN IF a > 1 THEN b(); END;\nc(); END;",
+           "BEGIN a() END;",
+           "BEGIN END;",
+           "GO\nDROP TABLE IF EXIST t;",
+           "CREATE TRIGGER t AFTER INSERT ON a BEGI DELETE FROM b;\nc(); END;",
+           "IF a = 1 BEGIN b(); END;",
+           "BEGIN TRY a();\nCATCH TRUE SELEC 1;\nEND;\nb();\nEND;",
        }) {
-    const Statements statements = StatementsOf(std::string(script) + " COMMIT;");
+    const Statements statements = StatementsOf(script + " COMMIT;");
     ASSERT_EQ(statements.size(), 2) << script;
-    EXPECT_EQ(Trim(statements[0].text), *first == 0 ? script : first);
-    EXPECT_EQ(statements[0].end_line, end_line) << script;
+    EXPECT_EQ(statements[0].text, script);
+    EXPECT_EQ(statements[0].last_line, 1 + std::ranges::count(script, '\n'));
   }
 }
 
@@ -145,12 +152,13 @@ TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
             "[1:61 DECLARE a INT; SET A = 2;]"},
            {"DECLARE a INT; DECLARE c CURSOR FOR SELECT a; SET a = 1; OPEN c; COMMIT;",
             "[1:1 DECLARE a INT; DECLARE c CURSOR FOR SELECT a; SET a = 1; OPEN c;][1:66 COMMIT;]"},
+           {"DECLARE", "[1:1 DECLARE]"},
        })
     EXPECT_EQ(Split(script), pieces);
 }
 
 TEST(ScriptSplitterTest, MessagesTellThePlaceInTheScript) {
-  const ScriptSplitter::Statement statement{"", 10, 5, {}, {}};
+  const ScriptSplitter::Statement statement{"", 10, 5, 10, {}};
   for (const auto& [message, in_script] : {
            std::pair{"Syntax error at line 1 pos 2: x", "Syntax error at line 10 pos 6: x"},
            {"Unknown a at line 3, pos 2", "Unknown a at line 12, pos 2"},

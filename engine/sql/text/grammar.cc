@@ -32,6 +32,9 @@ column_name_list = column_name { "," column_name }
 paren_column_list = "(" column_name { "," column_name } ")"
 string_list = "<character_string_literal>" { "," "<character_string_literal>" }
 script = { script_switch } [ statement ] { ";" [ statement ] } [ ";" ] "<eof>"
+script_part = { script_switch }
+    { ELSE | ( ELSEIF condition THEN ) | ( CATCH condition ) | ( UNTIL condition ) }
+    [ statement ] ";" "<eof>"
 script_switch = ( #L ( "+" | "-" ) )
     | ( #T "<unsigned_integer_literal>" )
     | option_switch
@@ -524,8 +527,13 @@ class Compiler {
 }  // namespace
 
 const Construct& Script() {
+  static const Construct& script = Production("script");
+  return script;
+}
+
+const Construct& Production(std::string_view name) {
   static const Compiler compiler;
-  return compiler.Production("script");
+  return compiler.Production(name);
 }
 
 }  // namespace nx

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 #include "engine/sql/text/token_code.h"
 
@@ -36,5 +37,6 @@ struct Construct {
 
 // The production of a whole script. Compiled from the notation at the first call.
 const Construct& Script();
+const Construct& Production(std::string_view name);
 
 }  // namespace nx

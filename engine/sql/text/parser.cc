@@ -38,11 +38,11 @@ constexpr uint8_t kRemembered = 0xFF;
 template <bool kExplain>
 class Walk {
  public:
-  explicit Walk(const TTokenList& tokens) : tokens_(tokens) {}
+  explicit Walk(const TTokenList& tokens, size_t start = 0) : tokens_(tokens), position_(start) {}
 
-  bool Run() {
-    choices_.reserve(5 * tokens_.Count());  // seldom too few
-    return Match(Script());
+  bool Run(const Construct& whole = Script()) {
+    if (!kExplain) choices_.reserve(5 * tokens_.Count());  // seldom too few
+    return Match(whole);
   }
 
   std::vector<uint8_t> TakeChoices() { return std::move(choices_); }
@@ -299,11 +299,11 @@ std::string GetExpectedText(const TokenSet& expected) {
   return names.empty() ? last : fmt::format("{} or {}", fmt::join(names, ", "), last);
 }
 
-// How far the grammar gets, as ProbableCause() asks.
-size_t FurthestToken(const TTokenList& tokens) {
+// How far the grammar gets from a token on; the count of tokens if it gets to the end.
+size_t FurthestToken(const TTokenList& tokens, size_t start, const Construct& whole) {
   try {
-    Walk<true> walk(tokens);
-    return walk.Run() ? tokens.Count() : walk.Furthest();
+    Walk<true> walk(tokens, start);
+    return walk.Run(whole) ? tokens.Count() : walk.Furthest();
   } catch (const NestedTooDeeply& nested) {
     return nested.position;
   }
@@ -317,6 +317,33 @@ size_t FurthestToken(const TTokenList& tokens) {
   throw EnxInternalSQLException(fmt::format("Syntax error at line {} pos {}: {} expected{}{}",
                                             TokenStartLine(found), TokenStartPos(found), expected,
                                             is_long ? ": " + QuotedToken(found) : "", cause));
+}
+
+template <typename... Codes>
+bool IsAny(const TTokenList& tokens, size_t i, Codes... codes) {
+  return ((tokens.GetTokenType(i) == codes) || ...);
+}
+
+// Whether the word also stands behind the END of its block.
+bool HasNamedEnd(const TTokenList& tokens, size_t i) {
+  return IsAny(tokens, i, Token("IF"), Token("REPEAT"), Token("WHILE"));
+}
+
+// How far the grammar reads from a token on, as if a ";" stood before that.
+size_t ReadFrom(const TTokenList& tokens, size_t i) {
+  return std::min(FurthestToken(tokens, i, Production("script_part")), tokens.Count() - 1);
+}
+
+// Whether the mistake in a routine is its BEGIN: "CREATE PROCEDURE p() BEGI DELETE FROM t;". A
+// RETURN may be all of a function.
+bool MissesBegin(const TTokenList& tokens, size_t mistake) {
+  const auto is_statement = [&](size_t i) {
+    return IsReservedWord(tokens.GetTokenText(i)) && !IsAny(tokens, i, Token("RETURN")) &&
+           ReadFrom(tokens, i) + 1 == tokens.Count();
+  };
+  return IsAny(tokens, 0, Token("CREATE")) &&
+         IsAny(tokens, 1, Token("FUNCTION"), Token("PROCEDURE"), Token("TRIGGER")) &&
+         (is_statement(mistake) || is_statement(mistake + 1));
 }
 
 }  // namespace
@@ -334,21 +361,50 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
     const TTokenRecord found = tokens_.GetTokenRecord(explanation.Furthest());
     const TokenSet& expected = explanation.Expected();
     RaiseSyntaxError(found, GetExpectedText(expected), form,
-                     ProbableCause(found, expected, FurthestToken));
+                     ProbableCause(found, expected, [](const TTokenList& tokens) {
+                       return FurthestToken(tokens, 0, Script());
+                     }));
   } catch (const NestedTooDeeply& nested) {
     RaiseSyntaxError(tokens_.GetTokenRecord(nested.position), "less nesting", form);
   }
 }
 
-Progress ProgressOf(std::string_view text) {
+void ReadPart(std::string_view text, Progress& statement) {
   TTokenList tokens(text);
-  if (!Tokenize(tokens)) return Progress::kWrong;
-  try {
-    if (Walk<false>(tokens).Run()) return Progress::kComplete;
-  } catch (const NestedTooDeeply&) {
-    return Progress::kWrong;
+  const bool is_sql = TokenizeAnything(tokens);
+  const size_t last = tokens.Count() - 1;
+  const size_t stop = ReadFrom(tokens, 0);
+  const bool is_end = IsAny(tokens, stop, Token("END"));
+  statement.is_mistyped |= !is_sql || (stop < last && !is_end);
+  if (statement.word == TokenCode{}) {
+    // "BEGIN;", "BEGIN TRANSACTION;" or "BEGIN IMMEDIATE TRANSACTION;"
+    const bool is_foreign = IsAny(tokens, 0, Token("BEGIN")) && !is_end &&
+                            (stop == 1 || (stop < 4 && stop + 1 == last));
+    statement.word = is_foreign ? Token("START") : tokens.GetTokenType(0);
+    if (is_foreign) return;
   }
-  return FurthestToken(tokens) + 1 == tokens.Count() ? Progress::kBegun : Progress::kWrong;
+
+  // Behind a mistake, the word may be a name: "SELECT begin FROM t", "SELECT IF(a, b, c)", "(id
+  // SERIAL, begin DATE)".
+  const auto begins_block = [&](size_t i) {
+    const size_t end = i < stop ? last : ReadFrom(tokens, i);
+    return end == last || (!HasNamedEnd(tokens, i) && end > i + 1 &&
+                           !IsAny(tokens, i - 1, Token("("), Token(",")));
+  };
+  for (size_t i = 0; i < last; ++i) {
+    // "DROP TABLE IF EXISTS t", and "IF a = 1 BEGIN b(); END;" as another database has it
+    const bool has_no_end =
+        (i > 1 && IsAny(tokens, i - 2, Token("DROP"))) || IsAny(tokens, stop, Token("BEGIN"));
+    if (IsAny(tokens, i, Token("BEGIN"), Token("TRY"))) statement.blocks += begins_block(i);
+    if (HasNamedEnd(tokens, i) && !has_no_end) statement.named_blocks += begins_block(i);
+  }
+  if (stop < last && statement.IsWhole()) statement.blocks += MissesBegin(tokens, stop);
+
+  if (!is_end) return;
+  if (!HasNamedEnd(tokens, stop + 1))
+    --statement.blocks;
+  else if (statement.named_blocks > 0)  // else the IF was mistyped
+    --statement.named_blocks;
 }
 
 }  // namespace nx

@@ -40,13 +40,20 @@ class TnxSQLParser {
   std::vector<uint8_t> choices_;
 };
 
-enum class Progress : uint8_t {
-  kComplete,  // a script
-  kBegun,     // the beginning of one, as is "BEGIN COMMIT;"
-  kWrong,     // neither, whatever follows
+// How far a statement is that comes in parts, and may be mistyped.
+struct Progress {
+  TokenCode word{};      // the first; START for "BEGIN;" and the like, as other databases have them
+  int blocks = 0;        // that have begun and not ended: those with END alone
+  int named_blocks = 0;  // and those with END IF, END REPEAT or END WHILE
+  bool is_mistyped = false;
+
+  [[nodiscard]] bool IsWhole() const { return blocks + named_blocks <= 0; }
 };
 
-// How far a text is that may still grow at its end.
-Progress ProgressOf(std::string_view text);
+// Reads the next part, up to a ";". A block begins where the grammar can read on, also behind a
+// mistake, and ends with an END where the grammar can't:
+//
+//   CREATE TRIGGER t ON pupils AFTER INSERT BEGIN DELETE FROM marks;   mistyped, begins a block
+void ReadPart(std::string_view text, Progress& statement);
 
 }  // namespace nx

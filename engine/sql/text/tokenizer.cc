@@ -63,11 +63,13 @@ class TnxSQLTokenizer {
     }
   }
 
-  void TokenizeAnything() {
-    while (!Tokenize() && position_ < text_.size()) {
+  bool TokenizeAnything() {
+    bool is_sql = true;
+    for (; !Tokenize() && position_ < text_.size(); is_sql = false) {
       std::string_view rest = text_.substr(position_);
       position_ += TakePiece(rest).size();
     }
+    return is_sql;
   }
 
  private:
@@ -270,7 +272,7 @@ bool IsInWord(char c) { return Is(c, kWord | kDigit); }
 
 bool Tokenize(TTokenList& tokens) { return TnxSQLTokenizer(tokens).Tokenize(); }
 
-void TokenizeAnything(TTokenList& tokens) { TnxSQLTokenizer(tokens).TokenizeAnything(); }
+bool TokenizeAnything(TTokenList& tokens) { return TnxSQLTokenizer(tokens).TokenizeAnything(); }
 
 std::string InvalidTokenText(const TTokenList& tokens) {
   const bool first = tokens.Count() == 0;

@@ -11,8 +11,8 @@ namespace nx {
 // then holds the tokens before it.
 [[nodiscard]] bool Tokenize(TTokenList& tokens);
 
-// The same for a text that needn't be SQL. Leaves out what is no token.
-void TokenizeAnything(TTokenList& tokens);
+// The same for a text that needn't be SQL. Leaves out what is no token, and then gives false.
+bool TokenizeAnything(TTokenList& tokens);
 
 // What to tell the user after a failure: "Invalid token: error at line 1 pos 1. The text … has no
 // …".
