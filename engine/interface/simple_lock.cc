@@ -83,7 +83,8 @@ void TnxSimpleLock::TakeCancel(ErrorCode& result) {
     const std::lock_guard lock(mutex_);
     if (failed_) return;
     called_off_ = false;
-    if (!std::exchange(cancel_pending_, false) || result != ErrorCode::kSuccess || HasCommitted())
+    if (!std::exchange(cancel_pending_, false) || result != ErrorCode::kSuccess ||
+        HasEndedTransaction())
       return;
   }
   if (undo_) undo_();

@@ -35,11 +35,11 @@ class AwaitedWork {
 // called off, also if that has only just happened.
 void CheckStillAwaited();
 
-// Called when others can see what the thread has changed in its session. A cancel is too late then,
-// and the call keeps its success. With an error, the caller would take the changes for not made,
-// and might make them once more.
-void NoteCommit();
+// Called when others can see what the thread has changed in its session, or when that was rolled
+// back as the caller wished. A cancel is too late then, and the call keeps its success. With an
+// error, the caller would take a commit for not done, and might make the changes once more.
+void NoteTransactionEnd();
 // Since the thread has entered its session.
-[[nodiscard]] bool HasCommitted();
+[[nodiscard]] bool HasEndedTransaction();
 
 }  // namespace nx

@@ -27,7 +27,7 @@ struct Context {
   const std::atomic<bool>* cancel = nullptr;
   const std::atomic<bool>* task_cancel = nullptr;
   AwaitedWork* awaited = nullptr;
-  bool has_committed = false;
+  bool has_ended_transaction = false;
   int uninterrupted_depth = 0;
 };
 
@@ -98,7 +98,7 @@ ThreadPriorityReduction::~ThreadPriorityReduction() {
 }
 
 const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag) {
-  if (flag != nullptr) context.has_committed = false;
+  if (flag != nullptr) context.has_ended_transaction = false;
   return std::exchange(context.cancel, flag);
 }
 
@@ -120,9 +120,9 @@ void CheckStillAwaited() {
   if (IsThreadCancelled()) throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
 }
 
-void NoteCommit() { context.has_committed = true; }
+void NoteTransactionEnd() { context.has_ended_transaction = true; }
 
-bool HasCommitted() { return context.has_committed; }
+bool HasEndedTransaction() { return context.has_ended_transaction; }
 
 bool IsThreadCancelled() {
   const auto is_set = [](const std::atomic<bool>* flag) {

@@ -450,5 +450,19 @@ TEST_F(SessionTest, ACancelIsTooLateForACommitThatHasBegun) {
   EXPECT_EQ(database->TransactionRollback(), kNoTransaction);
 }
 
+// Whoever cleans up after an error ignores the answer, and would keep the tables locked.
+TEST_F(SessionTest, ACancelRefusesNoRollback) {
+  TnxAbstractTransContext& context = *database->TransContext();
+  context.AttachExtender(std::make_shared<TestExtender>(nullptr, context, eaTransactionRollback,
+                                                        [&](bool, std::span<const std::any>) {
+                                                          session->Failed(false);
+                                                          return kSuccess;
+                                                        }));
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  session->Failed(false);
+  EXPECT_EQ(database->TransactionRollback(), kSuccess);
+  EXPECT_EQ(database->TransactionRollback(), kNoTransaction);
+}
+
 }  // namespace
 }  // namespace nx

@@ -33,14 +33,25 @@ ErrorCode TnxServerTransContext::TransactionCommit() {
   return InSession([&] { stcTransactionCommit(); });
 }
 
+// A cancel that nobody was told of yet refuses other calls. Here it would leave the tables locked,
+// since whoever cleans up after an error ignores the answer.
 ErrorCode TnxServerTransContext::TransactionRollback() {
-  return InSession([&] {
-    // Isn't thrown, and so not logged: whoever cleans up after an error needn't know whether that
-    // has ended the transaction.
-    if (transaction_ == nullptr) return ErrorCode::kNoTransaction;
-    stcTransactionRollback();
-    return ErrorCode::kSuccess;
-  });
+  const auto roll_back = [&] {
+    return InSession([&] {
+      // Isn't thrown, and so not logged: whoever cleans up after an error needn't know whether that
+      // has ended the transaction.
+      if (transaction_ == nullptr) return ErrorCode::kNoTransaction;
+      stcTransactionRollback();
+      NoteTransactionEnd();
+      return ErrorCode::kSuccess;
+    });
+  };
+  try {
+    return roll_back();
+  } catch (const EnxBaseException& refusal) {
+    if (refusal.Code() != ErrorCode::kTimeout) throw;
+    return roll_back();  // the cancel is used up
+  }
 }
 
 ErrorCode TnxServerTransContext::TransactionCorrupted() {
@@ -123,7 +134,7 @@ void TnxServerTransContext::stcTransactionCommit() {
                   [this] { Running().Commit(); });
   if (transaction_->Finished()) {
     transaction_.reset();
-    NoteCommit();
+    NoteTransactionEnd();
   }
   NotifyAfter(eaTransactionCommit);
 }
