@@ -266,6 +266,23 @@ TEST_F(RemoteEngineTest, AfterALostAnswerATransactionCanOnlyBeRolledBack) {
   EXPECT_EQ(Sql("SELECT paid FROM fees"), "1");
 }
 
+// The caller ignores the answer, and the tables would stay locked.
+TEST_F(RemoteEngineTest, ARollbackIsRepeatedUntilTheServerIsHeard) {
+  ASSERT_EQ(far->TransactionStart(false, false), kSuccess);
+  // Another free connection is dead too, the lost request still runs, and a cancel was meant for
+  // it.
+  std::vector<ErrorCode> failures = {kTimeout, kSystemReentered, kCommunicationLost,
+                                     kCommunicationLost};
+  front.transport->change_answer = [&](Answer& answer) {
+    if (failures.empty()) return;
+    answer = {answer.number, failures.back()};
+    failures.pop_back();
+  };
+  EXPECT_EQ(CodeOf([&] { Query::RunOnce(*far, "SELECT 1 FROM #dummy"); }), kCommunicationLost);
+  EXPECT_EQ(far->TransactionRollback(), kSuccess);
+  EXPECT_EQ(far->TransactionRollback(), kNoTransaction);
+}
+
 TEST_F(RemoteEngineTest, OptionsAndTimeOutsAreThoseOfTheServersObjects) {
   std::string value;
   EXPECT_EQ(far_session->OptionGet("_CurrentClientInfo", value), kSuccess);

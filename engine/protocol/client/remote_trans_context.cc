@@ -49,9 +49,14 @@ ErrorCode TnxRemoteTransContext::TransactionCommit() {
   return Ask(message::TransactionCommit{}, eaTransactionCommit);
 }
 
+// Callers ignore the answer, and a rollback that gets lost leaves the tables locked. So it is only
+// sent once the server is heard.
+//
 // Extenders can't refuse a rollback, so their answer is ignored.
 ErrorCode TnxRemoteTransContext::TransactionRollback() {
   return InSessionUntimed([&] {
+    message::TransactionGetLevel level;
+    if (const ErrorCode code = link_->AskUntilHeard(Target(), level); code != kSuccess) return code;
     (void)NotifyExtenders(eaTransactionRollback, /*before=*/true);
     const ErrorCode code = Send(message::TransactionRollback{});
     if (code == kSuccess) NotifyAfter(eaTransactionRollback);

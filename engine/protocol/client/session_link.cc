@@ -1,7 +1,10 @@
 #include "engine/protocol/client/session_link.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
+#include "engine/base/thread/thread_context.h"
 #include "engine/protocol/message/common_messages.h"
 #include "engine/protocol/message/transaction_messages.h"
 
@@ -11,6 +14,11 @@ using enum ErrorCode;
 using message::Form;
 using message::MessageRef;
 namespace {
+
+// The server needs 28 seconds to notice that a connection is dead, and ends the request then.
+constexpr Ticks kLongestLostRequest = 30'000;
+
+constexpr std::chrono::milliseconds kBetweenAttempts(10);
 
 bool Lost(ErrorCode code) { return code == kCommunicationLost || code == kServerNotFound; }
 
@@ -61,6 +69,20 @@ Answer SessionLink::Exchange(const TnxOutgoingMessage& request) {
 ErrorCode SessionLink::AskBeside(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
   return Read(Exchange(Outgoing(target, request)), *request.form, message);
+}
+
+ErrorCode SessionLink::AskUntilHeard(const Target& target, const MessageRef& message) {
+  const Ticks limit = NowTicks() + kLongestLostRequest;
+  for (;;) {
+    // What ends one connection has often ended the free ones too. Each attempt takes one of them,
+    // and the last attempt makes a new connection.
+    const bool had_connection = transport_.IsConnected();
+    const ErrorCode code = AskBeside(target, message);
+    const bool may_help = code == kSystemReentered || code == kTimeout;
+    if (!(Lost(code) ? had_connection : may_help) || stop_.stop_requested() || NowTicks() > limit)
+      return code;
+    if (code == kSystemReentered) std::this_thread::sleep_for(kBetweenAttempts);
+  }
 }
 
 ErrorCode SessionLink::Cancel(const Target& target, const MessageRef& message) {
@@ -123,8 +145,8 @@ ErrorCode SessionLink::MarkTransactionsAsCorrupted() {
     contexts = contexts_;
   }
   for (const Target& context : contexts) {
-    const ErrorCode code = AskBeside(context, message::TransactionCorrupted{});
-    // Any other error, as while the lost request still runs, leaves this to the next attempt.
+    const ErrorCode code = AskUntilHeard(context, message::TransactionCorrupted{});
+    // Any other error leaves this to the session's next request.
     if (code != kSuccess && code != kNoTransaction && code != kInvalidHandle) return code;
   }
   answer_lost_ = false;

@@ -40,6 +40,10 @@ class SessionLink final : public InxSessionRequests {
   ErrorCode Ask(const Target& target, const message::MessageRef& message);
   // The same for what may run beside a call of the session. Leaves what came in advance alone.
   ErrorCode AskBeside(const Target& target, const message::MessageRef& message);
+  // Like AskBeside, for what does no harm when it is done twice. Asks again over other connections
+  // while those are lost, and while the server still runs a request whose answer was lost. Uses up
+  // a cancel that came meanwhile.
+  ErrorCode AskUntilHeard(const Target& target, const message::MessageRef& message);
   // Like AskBeside, for the message that ends the call of the session.
   ErrorCode Cancel(const Target& target, const message::MessageRef& message);
   // Reads the answer that the server has sent in advance for this request, but leaves it there for

@@ -25,7 +25,7 @@ class DirectTransport final : public TnxBaseTransport {
   Answer PostRequest(const TnxOutgoingMessage& request) override;
   void PostMessage(const TnxOutgoingMessage& message) override;
   void PostToAllSessions(uint32_t, TnxThreadPriority, Bytes, uint32_t) override {}
-  [[nodiscard]] bool IsConnected() const override { return true; }
+  [[nodiscard]] bool IsConnected() const override { return !cut; }
   [[nodiscard]] size_t ConnectionCount() const override { return 1; }
   std::unique_ptr<InxActiveBroadcast> StartBroadcast(InxBroadcastReplyHandler&, uint32_t) override {
     return nullptr;
