@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -19,6 +20,12 @@ constexpr std::chrono::milliseconds kBetweenAttempts(500);
 // asked over the connection has ended when the caller hears of the loss.
 constexpr Ticks kSilenceOfLostServer = 29'000;
 
+// Whether the network has failed, and not the server.
+bool IsOutage(const EnxBaseException& failure) {
+  constexpr std::array kReasons = {ENETDOWN, ENETUNREACH, EHOSTUNREACH, ETIMEDOUT};
+  return std::ranges::find(kReasons, failure.OSError()) != kReasons.end();
+}
+
 }  // namespace
 
 void ClientPool::Open() {
@@ -30,7 +37,7 @@ void ClientPool::Open() {
 Lease ClientPool::Take(const TnxBaseConnection::Expected& expected) {
   std::shared_ptr<TnxBaseConnection> connection = TakeIdle(expected);
   if (connection != nullptr) return {*this, std::move(connection)};
-  const Ticks deadline = NowTicks() + transport_.Timeout();
+  Ticks deadline = NowTicks() + transport_.Timeout();
   try {
     connection = Connect(expected, deadline);
   } catch (...) {
@@ -73,13 +80,20 @@ void ClientPool::GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) 
 }
 
 std::shared_ptr<TnxBaseConnection> ClientPool::Connect(const TnxBaseConnection::Expected& expected,
-                                                       Ticks deadline) {
+                                                       Ticks& deadline) {
+  // A server that was never reached may not exist.
+  const Ticks end_of_outage = NowTicks() + (client_transport_id_ == 0 ? 0 : LongestOutage());
   std::shared_ptr<TnxBaseConnection> connection;
   for (bool again = true; connection == nullptr; again = false) {
     try {
       connection = transport_.OpenConnection(std::chrono::milliseconds(transport_.Timeout()));
     } catch (const EnxBaseException& e) {
       if (again && NowTicks() < deadline) continue;
+      if (IsOutage(e) && NowTicks() < end_of_outage && Usable()) {
+        std::this_thread::sleep_for(kBetweenAttempts);
+        deadline = NowTicks() + transport_.Timeout();
+        continue;
+      }
       Fail();
       throw EnxTransportException(
           transport_,
@@ -164,6 +178,8 @@ void ClientPool::ExpectNow(TnxSessionID session) {
     if (connection->expected.session == session) connection->expected.due = NowTicks();
 }
 
+Ticks ClientPool::LongestOutage() const { return Ticks{transport_.HeartbeatInterval()} * 5 / 2; }
+
 bool ClientPool::EndUnheard() {
   bool any_silent = false;
   {
@@ -213,7 +229,7 @@ bool ClientPool::ServerGreets(Ticks deadline) {
 
 void ClientPool::CheckServer() {
   const Ticks interval = transport_.HeartbeatInterval();
-  const Ticks deadline = NowTicks() + interval * 5 / 2;
+  const Ticks deadline = NowTicks() + LongestOutage();
   const bool silent = EndUnheard();
   while (Usable() && (silent || !HasIdle() || AnswerIsOverdue())) {
     // Where packets are lost, another attempt helps. A busy server only needs time.

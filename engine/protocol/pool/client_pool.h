@@ -26,7 +26,8 @@ class ClientPool final : public ConnectionOwner {
   void Open();
   // The connection that was used last, or a new one. Throws kServerNotFound when the server has
   // never been reached, else kCommunicationLost. A pool that can't connect has failed: until it is
-  // opened again it doesn't try.
+  // opened again it doesn't try. With heartbeats, a network that is gone may come back for two and
+  // a half of them.
   Lease Take(const TnxBaseConnection::Expected& expected = {});
   // The session was cancelled, so its answers are due now.
   void ExpectNow(TnxSessionID session);
@@ -64,8 +65,9 @@ class ClientPool final : public ConnectionOwner {
   // Takes a free connection; null if there is none. Either way, Close waits for the caller from now
   // on.
   std::shared_ptr<TnxBaseConnection> TakeIdle(const TnxBaseConnection::Expected& expected);
+  // Sets the deadline anew for each attempt after the network was gone.
   std::shared_ptr<TnxBaseConnection> Connect(const TnxBaseConnection::Expected& expected,
-                                             Ticks deadline);
+                                             Ticks& deadline);
   // The caller holds `mutex_`.
   void Add(const std::shared_ptr<TnxBaseConnection>& connection);
   void Introduce(TnxBaseConnection& connection, Ticks deadline);
@@ -76,6 +78,8 @@ class ClientPool final : public ConnectionOwner {
   TnxMessageHeader Greet(TnxBaseConnection& connection, TnxMessageKind kind, uint32_t number,
                          MutableBytes answer);
   void Fail();
+  // For how long the server may be out of reach. Without heartbeats, nobody would look again.
+  [[nodiscard]] Ticks LongestOutage() const;
   // Returns true if the server's machine isn't heard over some connection.
   [[nodiscard]] bool EndUnheard();
   [[nodiscard]] bool HasIdle() const;

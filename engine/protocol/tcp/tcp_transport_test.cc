@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <future>
 #include <map>
@@ -600,6 +601,34 @@ TEST_F(TcpTransport, StaysFailedWhenTheServerIsGone) {
   server.Close();
   EXPECT_THAT([&] { client.Open(); }, testing::Throws<EnxTransportException>(testing::Property(
                                           &EnxBaseException::Code, ErrorCode::kServerNotFound)));
+}
+
+// A client whose machine has no way to the server now and then.
+class RoamingClient final : public TnxWinsockTransport {
+ public:
+  ~RoamingClient() override { PrepareDestroy(); }
+  std::atomic<int> refusals = 0;  // that still come
+
+ private:
+  std::shared_ptr<TnxBaseConnection> OpenConnection(std::chrono::milliseconds timeout) override {
+    if (refusals > 0) {
+      --refusals;
+      nxRaiseLastOSError(ENETUNREACH, "test");
+    }
+    return TnxWinsockTransport::OpenConnection(timeout);
+  }
+};
+
+// If the client failed, all its sessions would be lost, and the server would keep their locks.
+TEST_F(TcpTransport, WaitsForANetworkThatIsGoneForAMoment) {
+  RoamingClient client;
+  Start(client);
+  const TnxSessionID session = LogIn(client);
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "", stop.get_token()), "11276 ");
+  client.refusals = 3;  // the first one is never waited for
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "0 01");
 }
 
 // How many threads and descriptors this process has.
