@@ -75,12 +75,12 @@ ErrorCode SessionLink::AskUntilHeard(const Target& target, const MessageRef& mes
   const Ticks limit = NowTicks() + kLongestLostRequest;
   for (;;) {
     // What ends one connection has often ended the free ones too. Each attempt takes one of them,
-    // and the last attempt makes a new connection.
+    // and the last attempt makes a new connection. If that is cut too, there may be another one.
     const bool had_connection = transport_.IsConnected();
     const ErrorCode code = AskBeside(target, message);
-    const bool may_help = code == kSystemReentered || code == kTimeout;
-    if (!(Lost(code) ? had_connection : may_help) || stop_.stop_requested() || NowTicks() > limit)
-      return code;
+    const bool may_help = Lost(code) ? had_connection || transport_.IsConnected()
+                                     : code == kSystemReentered || code == kTimeout;
+    if (!may_help || stop_.stop_requested() || NowTicks() > limit) return code;
     if (code == kSystemReentered) std::this_thread::sleep_for(kBetweenAttempts);
   }
 }

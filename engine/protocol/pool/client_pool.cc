@@ -121,9 +121,11 @@ void ClientPool::Introduce(TnxBaseConnection& connection, Ticks deadline) {
     if (!Register(connection)) Attach(connection);
   } catch (const EnxBaseException& e) {
     // A server that has answered before and is only late with a further connection may answer the
-    // next time. In all other cases the pool has failed.
+    // next time. If the connection was cut, another one shows whether the server is still there. In
+    // all other cases the pool has failed.
     const bool registered = client_transport_id_ != 0;
-    if (!registered || NowTicks() < deadline) Fail();
+    const bool late = NowTicks() >= deadline;
+    if (!registered || !Usable() || (!late && !ServerGreets(deadline))) Fail();
     throw EnxTransportException(
         transport_, registered ? ErrorCode::kCommunicationLost : ErrorCode::kServerNotFound,
         WithReason(e));

@@ -603,11 +603,12 @@ TEST_F(TcpTransport, StaysFailedWhenTheServerIsGone) {
                                           &EnxBaseException::Code, ErrorCode::kServerNotFound)));
 }
 
-// A client whose machine has no way to the server now and then.
+// A client whose machine has no way to the server now and then, or loses it at once.
 class RoamingClient final : public TnxWinsockTransport {
  public:
   ~RoamingClient() override { PrepareDestroy(); }
   std::atomic<int> refusals = 0;  // that still come
+  std::atomic<bool> cut_next = false;
 
  private:
   std::shared_ptr<TnxBaseConnection> OpenConnection(std::chrono::milliseconds timeout) override {
@@ -615,7 +616,9 @@ class RoamingClient final : public TnxWinsockTransport {
       --refusals;
       nxRaiseLastOSError(ENETUNREACH, "test");
     }
-    return TnxWinsockTransport::OpenConnection(timeout);
+    auto connection = TnxWinsockTransport::OpenConnection(timeout);
+    if (cut_next.exchange(false)) connection->channel.Shutdown();
+    return connection;
   }
 };
 
@@ -628,6 +631,11 @@ TEST_F(TcpTransport, WaitsForANetworkThatIsGoneForAMoment) {
   stop.request_stop();
   EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "", stop.get_token()), "11276 ");
   client.refusals = 3;  // the first one is never waited for
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "0 01");
+
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "", stop.get_token()), "11276 ");
+  client.cut_next = true;
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "11276 ");
   EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "0 01");
 }
 
