@@ -18,7 +18,8 @@ namespace nx {
 namespace {
 
 template <typename T>
-std::unique_ptr<T> Load(TnxSqlPSMDictionary& routines, RoutineKind kind, std::string_view name) {
+std::unique_ptr<T> LoadRoutine(TnxSqlPSMDictionary& routines, RoutineKind kind,
+                               std::string_view name) {
   std::unique_ptr<TnxSqlNode> node = routines.Load(kind, name);
   if (dynamic_cast<T*>(node.get()) == nullptr) RoutineStream::RaiseDamaged();
   return std::unique_ptr<T>(static_cast<T*>(node.release()));
@@ -136,7 +137,7 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenStoredView(TnxSqlContext& context,
   if (!home.Routines().Exists(RoutineKind::kView, table.Text()))
     RaiseNoSuchTable(table.Text(), table.PositionText());
   CheckNesting();
-  view_ = Load<ViewDefinition>(home.Routines(), RoutineKind::kView, table.Text());
+  view_ = LoadRoutine<ViewDefinition>(home.Routines(), RoutineKind::kView, table.Text());
   view_->home = &home;
   if (context.Log().Verbose()) context.Log().Log("View definition:{}", view_->GetSqlText());
   while (view_->query->Simplify(context)) CheckThreadTimeout();
@@ -154,7 +155,7 @@ TnxSqlTableProxy& TnxSqlTableRef::OpenFunction(TnxSqlContext& context) {
   TnxSqlPSMDictionary& routines = FindDatabase(context).Routines();
   if (!routines.Exists(RoutineKind::kFunction, routine.Text()))
     throw EnxInternalSQLException(fmt::format("Function \"{}\" not found", routine.Text()));
-  function_ = Load<TnxSqlAbstractFunc>(routines, RoutineKind::kFunction, routine.Text());
+  function_ = LoadRoutine<TnxSqlAbstractFunc>(routines, RoutineKind::kFunction, routine.Text());
   if (arguments.Count() < function_->GetParameterCount()) {
     throw EnxInternalSQLException(
         fmt::format("Incorrect number of arguments between declaration and use:{}{}",
