@@ -91,9 +91,13 @@ std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlT
 // What a builder keeps between its runs.
 class TnxSqlRowBuilder::Plan {
  public:
-  explicit Plan(TableExpression expression) : expression_(std::move(expression)) {}
+  // The expression must outlive the plan.
+  Plan(TnxSqlContext& context, const TableExpression& expression);
 
-  RowsBuilt BuildRows(TnxSqlContext& context, const RowRequest& request, RowSink sink);
+  // False once a table has gained or lost an index, or if the run has other switches.
+  [[nodiscard]] bool IsValid(const TnxSqlContext& context) const;
+  // One run of the builder, which is silent unless it `logs`.
+  RowsBuilt BuildRows(TnxSqlContext& context, const RowRequest& request, RowSink sink, bool logs);
 
  private:
   // A table as it was when the plan was made.
@@ -104,8 +108,6 @@ class TnxSqlRowBuilder::Plan {
     ChangeWatch watch = {};
   };
 
-  [[nodiscard]] bool IsValid(const TnxSqlContext& context) const;
-  void Prepare(TnxSqlContext& context);
   void NarrowSystemTables(TnxSqlContext& context) const;
   void RestoreIndices() const;
   void LogStart(StatementLog& log) const;
@@ -120,14 +122,14 @@ class TnxSqlRowBuilder::Plan {
   void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor,
                        RowSink sink);
 
-  const TableExpression expression_;
-  std::vector<Table> tables_;  // empty until it is prepared
-  bool optimize_ = true;
+  const TableExpression& expression_;
+  const bool optimize_;
+  TnxSqlCPContains* full_text_ = nullptr;
   bool calls_function_ = false;
   bool holds_query_ = false;
-  TnxSqlCPContains* full_text_ = nullptr;
+  std::vector<Table> tables_;
   std::optional<Contradictions> contradictions_;  // unless an outer join keeps rows all the same
-  std::optional<TableFilters> filters_;
+  TableFilters filters_;
   std::optional<JoinCondition> binary_;
   // Searches in an index were found to cost less than a hash join. That holds for later runs too:
   // to plan again would cost more than a few searches. Should there be many, the loops of the
@@ -138,14 +140,49 @@ class TnxSqlRowBuilder::Plan {
   std::optional<OuterSteps> outer_;
   uint64_t gave_up_run_ = 0;
 
-  uint64_t last_run_ = 0;
   StatementLog no_log_;
 };
 
+TnxSqlRowBuilder::Plan::Plan(TnxSqlContext& context, const TableExpression& expression)
+    : expression_(expression), optimize_(context.optimize), filters_(context, expression) {
+  TnxSqlCondExp* const condition = expression.condition;
+  if (condition != nullptr) {
+    full_text_ = condition->GetContainsPredicate();
+    calls_function_ = condition->CallsStoredFunction(context);
+  }
+  if (full_text_ != nullptr && expression.tables.size() > 1)
+    throw EnxInternalSQLException(
+        "CONTAINS search on multi-table queries is not currently supported");
+  // The condition may come from a view, and then isn't visited with the SELECT that reads the view.
+  holds_query_ = (condition != nullptr && HoldsQuery(*condition)) ||
+                 (expression.owner != nullptr && HoldsQuery(*expression.owner));
+  if (condition != nullptr && expression.join_type == JoinType::kInner && optimize_)
+    contradictions_.emplace(context, TermsOf(condition));
+  NarrowSystemTables(context);
+  if (condition != nullptr && expression.tables.size() == 2 && !expression.subquery_operand)
+    binary_ = JoinCondition::SplitJoinCondition(context, expression, filters_);
+
+  std::vector<TnxSqlTableProxy*> all = expression.tables;
+  for (const TableExpression::OuterTables& outer : expression.outer_tables)
+    all.insert(all.end(), outer.tables.begin(), outer.tables.end());
+  for (TnxSqlTableProxy* table : all) {
+    if (table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
+    const IndexInfo* index = table->ActiveIndex();
+    const bool complete =
+        index != nullptr && (index->name == kSequentialAccessIndex || HoldsAllRows(*index));
+    tables_.push_back({table, &table->Descriptor(), std::string(complete ? index->name : "")});
+    table->SetIndex(tables_.back().index);
+  }
+}
+
+bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
+  return optimize_ == context.optimize && std::ranges::all_of(tables_, [](const Table& table) {
+           return table.descriptor == &table.proxy->Descriptor();
+         });
+}
+
 RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowRequest& request,
-                                            RowSink sink) {
-  const bool new_run = std::exchange(last_run_, context.Run()) != context.Run();
-  if (!IsValid(context)) Prepare(context);
+                                            RowSink sink, bool logs) {
   // Temporary indices hold the rows as they were when the index was built.
   for (Table& table : tables_) {
     if (table.watch.NoticesChange(context, *table.proxy) && table.proxy->HasTemporaryIndexes())
@@ -154,8 +191,8 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
 
   const bool one_by_one = request.one_by_one || calls_function_;
   const bool has_outer = !expression_.outer_tables.empty();
-  PlanRun run{context, expression_.subquery_operand && !new_run ? no_log_ : context.Log(),
-              one_by_one, one_by_one || holds_query_ || has_outer};
+  PlanRun run{context, logs ? context.Log() : no_log_, one_by_one,
+              one_by_one || holds_query_ || has_outer};
   run.wants_few = request.limit.has_value();
   if (expression_.columns) run.columns = &*expression_.columns;
   if (run.log.Logging()) LogStart(run.log);
@@ -193,58 +230,6 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   return acceptor.Outcome(run.rows_read);
 }
 
-bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
-  return !tables_.empty() && optimize_ == context.optimize &&
-         std::ranges::all_of(tables_, [](const Table& table) {
-           return table.descriptor == &table.proxy->Descriptor();
-         });
-}
-
-void TnxSqlRowBuilder::Plan::Prepare(TnxSqlContext& context) {
-  tables_.clear();
-  ordered_.reset();
-  standard_.reset();
-  outer_.reset();
-  searches_partners_ = false;
-  binary_.reset();
-  std::vector<TnxSqlTableProxy*> all = expression_.tables;
-  for (const TableExpression::OuterTables& outer : expression_.outer_tables)
-    all.insert(all.end(), outer.tables.begin(), outer.tables.end());
-  for (TnxSqlTableProxy* table : all) {
-    if (table->HasTemporaryIndexes()) table->DropTemporaryIndexes();
-  }
-  TnxSqlCondExp* condition = expression_.condition;
-  if (condition != nullptr) {
-    full_text_ = condition->GetContainsPredicate();
-    calls_function_ = condition->CallsStoredFunction(context);
-  }
-  if (full_text_ != nullptr && expression_.tables.size() > 1)
-    throw EnxInternalSQLException(
-        "CONTAINS search on multi-table queries is not currently supported");
-  const TnxSqlNode* owner = expression_.owner;
-  // The condition may come from a view, and then isn't visited with the SELECT that reads the view.
-  holds_query_ =
-      (condition != nullptr && HoldsQuery(*condition)) || (owner != nullptr && HoldsQuery(*owner));
-  optimize_ = context.optimize;
-  contradictions_.reset();
-  if (condition != nullptr && expression_.join_type == JoinType::kInner && optimize_)
-    contradictions_.emplace(context, TermsOf(condition));
-  filters_.emplace(context, expression_);
-  NarrowSystemTables(context);
-  if (condition != nullptr && expression_.tables.size() == 2 && !expression_.subquery_operand)
-    binary_ = JoinCondition::SplitJoinCondition(context, expression_, *filters_);
-
-  std::vector<Table> tables;
-  for (TnxSqlTableProxy* table : all) {
-    const IndexInfo* index = table->ActiveIndex();
-    const bool complete =
-        index != nullptr && (index->name == kSequentialAccessIndex || HoldsAllRows(*index));
-    tables.push_back({table, &table->Descriptor(), std::string(complete ? index->name : "")});
-    table->SetIndex(tables.back().index);
-  }
-  tables_ = std::move(tables);
-}
-
 // When the WHERE asks a system table about one table, the others needn't be opened for it.
 void TnxSqlRowBuilder::Plan::NarrowSystemTables(TnxSqlContext& context) const {
   const std::vector<Factors> terms = TermsOf(expression_.condition);
@@ -252,7 +237,7 @@ void TnxSqlRowBuilder::Plan::NarrowSystemTables(TnxSqlContext& context) const {
   for (TnxSqlTableProxy* table : expression_.tables) {
     if (!table->IsSystemTable()) continue;
     table->PrepareForCondition(
-        WantedTableName(context, *table, own_where ? terms.front() : filters_->For(*table)));
+        WantedTableName(context, *table, own_where ? terms.front() : filters_.For(*table)));
   }
 }
 
@@ -336,7 +321,7 @@ bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor, RowSink sink) {
   if (standard_ && !standard_->SuitsValues(run)) standard_.reset();
-  if (!standard_) standard_.emplace(run, expression_, *filters_);
+  if (!standard_) standard_.emplace(run, expression_, filters_);
   bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))
     return;
@@ -360,13 +345,17 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
 }
 
 TnxSqlRowBuilder::TnxSqlRowBuilder(TableExpression expression)
-    : plan_(std::make_unique<Plan>(std::move(expression))) {}
+    : expression_(std::move(expression)) {}
 
 TnxSqlRowBuilder::~TnxSqlRowBuilder() = default;
 
 RowsBuilt TnxSqlRowBuilder::BuildRows(TnxSqlContext& context, const RowRequest& request,
                                       RowSink sink) {
-  return plan_->BuildRows(context, request, sink);
+  const bool new_run = std::exchange(last_run_, context.Run()) != context.Run();
+  if (plan_ && !plan_->IsValid(context)) plan_.reset();
+  if (!plan_) plan_ = std::make_unique<Plan>(context, expression_);
+  return plan_->BuildRows(context, request, sink,
+                          /*logs=*/new_run || !expression_.subquery_operand);
 }
 
 }  // namespace nx

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "engine/sql/plan/access/row_request.h"
@@ -33,7 +34,10 @@ class TnxSqlRowBuilder {
 
  private:
   class Plan;
-  std::unique_ptr<Plan> plan_;
+
+  const TableExpression expression_;
+  std::unique_ptr<Plan> plan_;  // null before the first run
+  uint64_t last_run_ = 0;
 };
 
 }  // namespace nx
