@@ -37,21 +37,11 @@ RowOrder OrderInRange(const TnxSqlTableProxy& table, const TnxSqlKeyRelation& re
 
 }  // namespace
 
-RowFilter UndecidedBy(const TnxSqlRowRange& range, const Terms& terms) {
-  std::vector<Factors> open =
-      Having(terms, [&](TnxSqlCondFactor& factor) { return !range.Decides(factor); });
-  // A row of one alternative needn't pass what decides the others.
-  if (range.HasAlternatives() && !std::ranges::all_of(open, &Factors::empty))
-    return RowFilter(terms);
-  return RowFilter(std::move(open));
-}
-
 InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& terms,
                      const NamedTables& named, Use use)
     : range_(std::move(range)),
       use_(use),
-      filter_(terms),
-      undecided_(UndecidedBy(range_, terms)),
+      filter_(range_, terms),
       joined_({&range_.Table()}, use.kind == Kind::kOuter || use.kind == Kind::kAnti),
       goes_on_(use.repeated) {
   PlanKeeping(context, terms, named);
@@ -61,7 +51,7 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range, const Terms& 
     goes_on_ = false;
     PlanKeeping(context, terms, named);
   }
-  if (use.kind >= Kind::kAnti && undecided_.PassesAll()) range_.LeadsToSink();
+  if (use.kind >= Kind::kAnti && filter_.IsDecidedByRange()) range_.LeadsToSink();
   if (use.kind == Kind::kInner && terms.size() == 1) {
     deferred_ =
         DeferredJoin::Plan(context, range_, planned_ == Way::kKeepRepeated, terms.front(), key_);
@@ -440,7 +430,7 @@ bool InnerLoop::ScanPartners(PlanRun& run, RowSink take) {
   const auto filter_read = [&](const RowBatch& batch, RowSet rows, bool exact) {
     found_ += static_cast<double>(rows.size());
     spent_ += static_cast<double>(rows.size()) * (searches ? kCostOfFoundRow : 1);
-    return (exact ? undecided_ : filter_).Pass(run, batch, rows, take_partners);
+    return filter_.Pass(run, batch, rows, exact, take_partners);
   };
   TnxSqlRowRange& range = way_ == Way::kIndexed ? *by_index_ : range_;
   return kept_ != nullptr ? kept_->Scan(filter_kept) : range.Scan(run, filter_read);

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/sql/plan/access/change_watch.h"
-#include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/access/range_filter.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/join/buffered_rows.h"
@@ -16,9 +16,6 @@
 namespace nx {
 
 class DeferredJoin;
-
-// The factors that still have to be tested for rows of an exact range.
-RowFilter UndecidedBy(const TnxSqlRowRange& range, const std::vector<Factors>& terms);
 
 // One table of a nested loop. Finds the partners for the rows of the loops around it.
 //
@@ -130,8 +127,7 @@ class InnerLoop {
 
   TnxSqlRowRange range_;
   const Use use_;
-  RowFilter filter_;
-  RowFilter undecided_;  // for rows of an exact range
+  RangeFilter filter_;
   Combinations joined_;
 
   // The same filter for kept rows, in parts: what they have passed already, what the hash finds,

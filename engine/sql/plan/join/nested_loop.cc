@@ -105,9 +105,8 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
     ranges.back() = std::move(loop->Range());
   }
   outermost_.emplace(std::move(ranges.back()));
-  filter_ = RowFilter(own);
-  undecided_ = UndecidedBy(*outermost_, own);
-  if (loops_.empty() && undecided_.PassesAll()) outermost_->LeadsToSink();
+  filter_ = RangeFilter(*outermost_, own);
+  if (loops_.empty() && filter_.IsDecidedByRange()) outermost_->LeadsToSink();
 }
 
 bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
@@ -115,7 +114,7 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
     return Descend(run, loops_.size(), batch, rows, sink);
   };
   const auto filter = [&](const RowBatch& batch, RowSet rows, bool exact) {
-    return (exact ? undecided_ : filter_).Pass(run, batch, rows, loops_.empty() ? sink : descend);
+    return filter_.Pass(run, batch, rows, exact, loops_.empty() ? sink : descend);
   };
   if (loops_.empty()) return outermost_->Scan(run, filter);
 

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/access/range_filter.h"
 #include "engine/sql/plan/access/row_range.h"
 #include "engine/sql/plan/join/inner_loop.h"
 
@@ -39,8 +39,7 @@ class TnxSqlRowRangeList {
 
   // The outermost table. Not set if a repeated query has an InnerLoop for that one too.
   std::optional<TnxSqlRowRange> outermost_;
-  RowFilter filter_;
-  RowFilter undecided_;                            // for rows of an exact range
+  RangeFilter filter_;                             // for its rows
   std::vector<std::unique_ptr<InnerLoop>> loops_;  // the innermost first
 };
 
