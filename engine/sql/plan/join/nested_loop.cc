@@ -94,15 +94,12 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
     tables[level + 1]->detach_batches = true;
   }
   const Terms own = terms_at(outermost);
-  if (use.repeated && context.optimize) {
-    auto loop =
-        std::make_unique<InnerLoop>(context, std::move(ranges.back()), own, named,
-                                    InnerLoop::Use{InnerLoop::Kind::kInner, /*repeated=*/true});
-    if (loop->ReplacesScans()) {
-      loops_.push_back(std::move(loop));
-      return;
-    }
-    ranges.back() = std::move(loop->Range());
+  const InnerLoop::Use repeated{InnerLoop::Kind::kInner, /*repeated=*/true};
+  if (use.repeated && context.optimize &&
+      InnerPlan::Make(context, ranges.back(), own, named, repeated).ReplacesScans()) {
+    loops_.push_back(
+        std::make_unique<InnerLoop>(context, std::move(ranges.back()), own, named, repeated));
+    return;
   }
   outermost_.emplace(std::move(ranges.back()));
   filter_ = RangeFilter(*outermost_, own);

@@ -1,0 +1,109 @@
+#include "engine/sql/plan/join/inner_plan.h"
+
+#include <algorithm>
+
+#include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/key_source.h"
+#include "engine/sql/plan/choice/table_filters.h"
+
+namespace nx {
+namespace {
+
+using Terms = std::vector<Factors>;
+
+}  // namespace
+
+InnerPlan InnerPlan::Make(TnxSqlContext& context, const TnxSqlRowRange& range, const Terms& terms,
+                          const NamedTables& named, Use use) {
+  if (use.repeated) {
+    InnerPlan plan(context, range, terms, named, use);
+    const bool meets_all = plan.way == Way::kKeepRepeated && plan.key.Empty();
+    if (plan.way != Way::kReadEachTime && (!meets_all || plan.repeats_query_of_in)) return plan;
+  }
+  // What is read for one run of the query would be of no use to the next.
+  return {context, range, terms, named, {use.kind, /*repeated=*/false}};
+}
+
+InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const Terms& terms,
+                     const NamedTables& named, Use use)
+    : kind(use.kind), serves_next_run(use.repeated) {
+  const TnxSqlTableProxy& table = range.Table();
+  const auto names_outer = [&](const TnxSqlCondFactor& factor) {
+    return std::ranges::any_of(named.By(factor),
+                               [&](const TnxSqlTableProxy* one) { return one != &table; });
+  };
+  const auto varies = [&](TnxSqlCondFactor& factor) {
+    return names_outer(factor) || (serves_next_run && DependsOnOuterRow(context, factor, table));
+  };
+  FindKey(context, table, terms, names_outer, varies);
+
+  // Where each outer row meets all rows that pass, even a subquery is best asked once for each:
+  //
+  //   SELECT ... FROM a, b WHERE b.x = (SELECT MAX(c.x) FROM c WHERE c.y = b.y)
+  const bool multiplies =
+      !range.Relation() && terms.size() == 1 &&
+      std::ranges::none_of(terms.front(), [&](auto* one) { return names_outer(*one); });
+  const auto is_own = [&](TnxSqlCondFactor& factor) {
+    return !varies(factor) && IsSteady(context, factor) &&
+           (multiplies || !factor.HasCorrelatedSubquery(context));
+  };
+  const Terms own_terms = Having(terms, is_own);
+  const Terms without_queries =
+      Having(own_terms, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
+  own = RowFilter(own_terms);
+  own_without_queries = RowFilter(without_queries);
+  has_own_queries = own_terms != without_queries;
+  if (terms.size() == 1) own_factors = without_queries.front();
+  rest = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
+    return !key.Decides(factor) && (terms.size() > 1 || !is_own(factor));
+  }));
+
+  way = ChooseWay(range, is_own, varies);
+  repeats_query_of_in =
+      way == Way::kKeepRepeated && range.Relation() &&
+      dynamic_cast<KeySourceQuery*>(range.Relation()->segments.front().primary.argument);
+}
+
+// Finds the equalities that a hash serves. In a subquery, these may also name the row around it:
+//
+//   EXISTS (SELECT * FROM b, c WHERE c.x = b.x AND c.y = a.y)
+void InnerPlan::FindKey(TnxSqlContext& context, const TnxSqlTableProxy& table, const Terms& terms,
+                        FactorTest names_outer, FactorTest varies) {
+  for (TnxSqlCondFactor* factor : terms.front()) {
+    if (factor->Comparison() == nullptr || !varies(*factor) || !IsInAll(terms, *factor)) continue;
+    const auto columns =
+        names_outer(*factor) ? GetJoinRelation(context, *factor, table) : std::nullopt;
+    const bool strict = columns && columns->IsStrict();
+    if (strict) {
+      key.Add(*columns);
+    } else if (const auto values = GetValueRelation(context, *factor, table)) {
+      key.Add(context, *values);
+    }
+    const auto equality = KeyFactor::Of(context, *factor, table);
+    if (equality && equality->ServesAutomaticIndex() && (!indexable || strict))
+      indexable = equality;
+  }
+}
+
+InnerPlan::Way InnerPlan::ChooseWay(const TnxSqlRowRange& range, FactorTest is_own,
+                                    FactorTest varies) const {
+  const auto depends_on_outer = [&](const auto* segment) {
+    return varies(*segment->primary.factor) ||
+           (segment->secondary && varies(*segment->secondary->factor));
+  };
+  const auto segments = range.RelationSegments();
+  if (std::ranges::none_of(segments, depends_on_outer)) {
+    const bool only_by_index = segments.empty() && key.Empty() && indexable;
+    return only_by_index ? Way::kReadOrIndex : Way::kKeepRepeated;
+  }
+  // The hash must not find more rows than the index would, and must find them in the same order.
+  const auto is_hashed = [&](const auto* segment) {
+    return (segment->primary.operation == SqlOperator::kEqual &&
+            key.HasColumn(*segment->primary.column)) ||
+           (segment->primary.operation != SqlOperator::kIn && is_own(*segment->primary.factor));
+  };
+  if (key.Empty() || !std::ranges::all_of(segments, is_hashed)) return Way::kReadEachTime;
+  return range.Relation() && range.Relation()->automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
+}
+
+}  // namespace nx
