@@ -85,6 +85,7 @@ TnxServerTransaction& TnxServerTransContext::Idle() const {
 
 void TnxServerTransContext::BeginLevel(const Start& start, FunctionRef<void()> take_tables) {
   if (Ended()) throw EnxServerException(ErrorCode::kTransactionCorrupted);
+  if (transaction_ == nullptr && view_ != nullptr) view_->BeginFor(start);
   TnxServerTransaction* const running = Transaction();
   if (running != nullptr) nxCheckErrorCode(running->CheckState());
   NotifyBefore(eaTransactionStart, start.fail_safe, start.snapshot, running, start.force_nested);
@@ -137,6 +138,10 @@ void TnxServerTransContext::stcTransactionCommit() {
     NoteTransactionEnd();
   }
   NotifyAfter(eaTransactionCommit);
+  if (view_ != nullptr && view_->IsIdle()) {
+    view_->changes_->Commit();
+    view_->changes_.reset();
+  }
 }
 
 void TnxServerTransContext::stcTransactionRollback() {
@@ -151,6 +156,7 @@ void TnxServerTransContext::RollBackLevel() noexcept {
   const UninterruptedWork uninterrupted;
   transaction_->Rollback();
   if (transaction_->Finished()) transaction_.reset();
+  if (view_ != nullptr && view_->IsIdle()) view_->EndChanges();
 }
 
 bool TnxServerTransContext::ChangesInView() const {
@@ -199,8 +205,17 @@ void ReadView::EndSnapshot() noexcept {
   });
 }
 
-void ReadView::BeginChanges() {
-  changes_ = std::make_unique<TransactionLevel>(context_, TnxServerTransContext::Start());
+void ReadView::BeginChanges(bool kept) {
+  changes_ =
+      std::make_unique<TransactionLevel>(context_, TnxServerTransContext::Start{.of_view = true});
+  kept_ = kept;
+}
+
+// A routine that only reads in a TRY mustn't keep others from writing until the query ends.
+bool ReadView::IsIdle() const {
+  const TnxServerTransaction* const transaction = context_.Transaction();
+  return changes_ != nullptr && !kept_ && transaction != nullptr &&
+         transaction->TransLevel().Level() == 0 && !transaction->MayChangeSharedTables();
 }
 
 // The commit needn't keep the old blocks for a snapshot that has ended.
@@ -222,7 +237,7 @@ WorkInView::WorkInView(TnxServerTransContext& context, bool may_change) : contex
   if (view->changes_ != nullptr) {
     view->ResumeChanges();
   } else if (may_change) {
-    view->BeginChanges();
+    view->BeginChanges(/*kept=*/true);
   }
   working_before_ = std::exchange(view->working_at_, view->inner_);
   view_ = view;

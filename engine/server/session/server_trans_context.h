@@ -45,6 +45,7 @@ class TnxServerTransContext final : public TnxAbstractTransContext {
     bool snapshot = false;
     bool no_more_nested = false;  // starts inside the new level are only counted
     bool force_nested = false;    // makes a level even inside such a one
+    bool of_view = false;         // for what the routines of a ReadView do
   };
   void stcTransactionStart(const Start& start);
   void stcTransactionStartWith(const Start& start, std::span<TnxAbstractCursor* const> cursors);
@@ -126,7 +127,14 @@ class ReadView {
 
   TnxServerTransaction& Snapshot();
   void EndSnapshot() noexcept;
-  void BeginChanges();
+  void BeginChanges(bool kept);
+  // Called when a transaction begins. If a routine begins it, it becomes a level of the changes,
+  // since the routine may call another one there that changes tables.
+  void BeginFor(const TnxServerTransContext::Start& start) {
+    if (working_at_ == inner_ && !start.of_view && !start.snapshot) BeginChanges(/*kept=*/false);
+  }
+  // True if the changes may end before the view: there are none, and no level is open in them.
+  [[nodiscard]] bool IsIdle() const;
   void ResumeChanges() {
     if (suspended_ != nullptr) context_.transaction_ = std::move(suspended_);
   }
@@ -139,6 +147,7 @@ class ReadView {
   // The rest is about the outermost view.
   uint32_t working_at_ = kNobodyWorks;         // `inner_` where the innermost WorkInView began
   std::unique_ptr<TransactionLevel> changes_;  // what was done inside WorkInViews
+  bool kept_ = false;                          // until the view ends, even if there are none
   std::unique_ptr<TnxServerTransaction> suspended_;  // its transaction, while the view reads
 };
 
@@ -148,8 +157,9 @@ class ReadView {
 //
 // The changes of all such routines are one transaction. A routine that `may_change` tables works in
 // it from the start, so that nobody else changes what the routine has read. Once there is that
-// transaction, every routine works in it, and sees what was changed for earlier rows. The query
-// goes on reading as of its moment, and so never meets the rows that its routines add.
+// transaction, every routine works in it, and sees what was changed for earlier rows. What a
+// routine begins itself, as by START TRANSACTION or TRY, is a level of it. The query goes on
+// reading as of its moment, and so never meets the rows that its routines add.
 //
 // Does nothing outside a ReadView, nor in another transaction.
 class WorkInView {

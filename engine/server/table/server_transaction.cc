@@ -12,6 +12,10 @@ namespace {
 
 using Mode = TableLinks::Mode;
 
+bool IsShared(const TnxServerRootTable& table) {
+  return table.Scope() != TnxTableScope::tsTempUnnamed;
+}
+
 // Lets all links or undo steps of the innermost level belong to the enclosing level.
 template <typename Things>
 void PassOutward(Things& things, int32_t depth) {
@@ -147,11 +151,8 @@ void TnxServerTransaction::ReleaseLinksFrom(int32_t depth) {
 }
 
 void TnxServerTransaction::AwaitTurn(const TnxServerRootTable& table) {
-  const auto is_shared = [](const TnxServerRootTable& one) {
-    return one.Scope() != TnxTableScope::tsTempUnnamed;
-  };
-  if (turns_ == nullptr || rank_ != kNoRank || State().snapshot || !is_shared(table)) return;
-  if (std::ranges::none_of(links_, [&](const TableLink& link) { return is_shared(*link.table); }))
+  if (turns_ == nullptr || rank_ != kNoRank || State().snapshot || !IsShared(table)) return;
+  if (std::ranges::none_of(links_, [](const TableLink& link) { return IsShared(*link.table); }))
     rank_ = turns_->Await(OwningSession());
 }
 
@@ -190,6 +191,12 @@ void TnxServerTransaction::Link(TnxServerRootTable& table, bool exclusive) {
   if (result == ErrorCode::kSuccess) return;
   if (LockWait::CirclesMet() != circles_before) NoteLoss();
   throw EnxServerException(reason.Error(result));
+}
+
+bool TnxServerTransaction::MayChangeSharedTables() const {
+  return std::ranges::any_of(links_, [](const TableLink& link) {
+    return link.mode == Mode::kExclusive && IsShared(*link.table);
+  });
 }
 
 bool TnxServerTransaction::HasUsed(const TnxExtendableServerObject& folder) const {

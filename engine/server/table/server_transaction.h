@@ -59,6 +59,8 @@ class TnxServerTransaction final : public TnxBaseTransaction {
     friend bool operator==(const LinkEpoch&, const LinkEpoch&) = default;
   };
   [[nodiscard]] LinkEpoch Epoch() const { return {LSN(), losses_}; }
+  // True if it has the right to change a table that others can see.
+  [[nodiscard]] bool MayChangeSharedTables() const;
   // Whether it has a link to a table of the folder.
   [[nodiscard]] bool HasUsed(const TnxExtendableServerObject& folder) const;
   // Called before an unnamed table ends, with everything that the transaction did to it.

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <utility>
 
+#include "engine/server/session/server_database.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/function_resolver.h"
@@ -53,9 +55,13 @@ class HostFunction final : public TnxSqlAbstractFunc {
   [[nodiscard]] bool ModifiesData() const override { return false; }
   bool ReturnsTable() override { return false; }
 
-  Variant Evaluate(TnxSqlContext& /*caller*/, std::span<const TypedValue> arguments) override {
+  // The function may run SQL in the session that calls it.
+  Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override {
     const auto is_null = [](const TypedValue& one) { return one.value.IsEmptyOrNull(); };
     if (!function_->takes_null && std::ranges::any_of(arguments, is_null)) return Variant::Null();
+    std::optional<WorkInView> work;
+    if (caller.HasDatabase())
+      work.emplace(caller.Database().Database().Context(), /*may_change=*/false);
     return function_->body(arguments);
   }
   void ExecuteForTable(TnxSqlContext& /*caller*/, std::span<const TypedValue> /*arguments*/,

@@ -115,6 +115,18 @@ TEST_F(HostFunctionTest, AFunctionMayRunSqlOfItsCallerAndWhatItThrowsUndoesTheSt
   EXPECT_EQ(Sql("SELECT \"pause\" FROM t"), "7; 8; 9; 9");
 }
 
+TEST_F(HostFunctionTest, WhatAFunctionChangesInTheCallersSessionBelongsToTheQuery) {
+  Sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2); CREATE TABLE seen (n INT);"
+      "CREATE FUNCTION note(n INT) RETURNS INT MODIFIES SQL DATA"
+      " BEGIN INSERT INTO seen VALUES (-n); RETURN n; END");
+  between = [this] { Sql("INSERT INTO seen SELECT COUNT(*) FROM seen"); };
+  EXPECT_THAT(ErrorOf("SELECT n FROM t WHERE PAUSE() >= 0 AND 1 / (2 - n) > 0"),
+              HasSubstr("Division by 0"));
+  EXPECT_EQ(Sql("SELECT n FROM seen"), "");
+  EXPECT_EQ(Sql("SELECT n FROM t WHERE note(n) > 0 AND PAUSE() >= 0"), "1; 2");
+  EXPECT_EQ(Sql("SELECT n FROM seen ORDER BY n"), "-2; -1; 1; 3");
+}
+
 TEST_F(HostFunctionTest, AssembliesComeAndGoWhileSessionsCallThem) {
   constexpr int kEnough = 10;
   std::atomic<int> answers = 0;
