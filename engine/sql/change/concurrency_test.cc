@@ -44,17 +44,40 @@ TEST_F(ConcurrencyTest, ThreadsThatBeginWithAChangeTakeTurns) {
   EXPECT_EQ(Sql("SELECT n FROM t"), "600");
 }
 
-// Each call reads before it writes.
+// Each call reads before it writes, or before it calls a function that writes.
 TEST_F(ConcurrencyTest, ThreadsWhoseQueriesCallAChangingFunctionTakeTurns) {
-  Sql("CREATE TABLE courses (places INT); INSERT INTO courses VALUES (500); CREATE TABLE taken (n "
+  Sql("CREATE TABLE courses (places INT); INSERT INTO courses VALUES (0); CREATE TABLE taken (n "
       "INT);"
       "CREATE TABLE wishes (n INT); INSERT INTO wishes VALUES (1);"
       "CREATE FUNCTION enrol(n INT) RETURNS BOOLEAN MODIFIES SQL DATA BEGIN"
       " IF (SELECT places FROM courses) = 0 THEN RETURN FALSE; END IF;"
-      " INSERT INTO taken VALUES (n); UPDATE courses SET places = places - 1; RETURN TRUE; END");
-  const std::string query = "SELECT n FROM wishes WHERE enrol(n)";
-  EXPECT_EQ(FirstError(300, query, query), "");
-  EXPECT_EQ(Sql("SELECT places, (SELECT COUNT(*) FROM taken) FROM courses"), "0,500");
+      " INSERT INTO taken VALUES (n); UPDATE courses SET places = places - 1; RETURN TRUE; END;"
+      "CREATE FUNCTION take(n INT) RETURNS BOOLEAN MODIFIES SQL DATA BEGIN"
+      " INSERT INTO taken VALUES (n); UPDATE courses SET places = places - 1; RETURN TRUE; END;"
+      "CREATE FUNCTION ask(n INT) RETURNS BOOLEAN READS SQL DATA BEGIN"
+      " IF (SELECT places FROM courses) = 0 THEN RETURN FALSE; END IF; RETURN take(n); END");
+  for (const char* query :
+       {"SELECT n FROM wishes WHERE enrol(n)", "SELECT n FROM wishes WHERE ask(n)"}) {
+    Sql("UPDATE courses SET places = 500; DELETE FROM taken");
+    EXPECT_EQ(FirstError(300, query, query), "") << query;
+    EXPECT_EQ(Sql("SELECT places, (SELECT COUNT(*) FROM taken) FROM courses"), "0,500") << query;
+  }
+}
+
+TEST_F(ConcurrencyTest, AFunctionWaitsBeforeItReadsWhatDecidesAboutACallThatChanges) {
+  Sql("CREATE TABLE courses (places INT); INSERT INTO courses VALUES (1);"
+      "CREATE TABLE wishes (n INT); INSERT INTO wishes VALUES (1);"
+      "CREATE FUNCTION take() RETURNS BOOLEAN MODIFIES SQL DATA"
+      " BEGIN UPDATE courses SET places = places - 1; RETURN TRUE; END;"
+      "CREATE FUNCTION ask() RETURNS BOOLEAN READS SQL DATA BEGIN"
+      " IF (SELECT places FROM courses) = 0 THEN RETURN FALSE; END IF; RETURN take(); END");
+  const auto faster = Connect(kTimeout);
+  const auto slower = Connect(kTimeout);
+  RunSql(*faster, "START TRANSACTION; UPDATE courses SET places = 0");
+  auto waited = StartWaiting([&] { return RunSql(*slower, "SELECT n FROM wishes WHERE ask()"); });
+  RunSql(*faster, "COMMIT");
+  EXPECT_EQ(waited.get(), "");
+  EXPECT_EQ(Sql("SELECT places FROM courses"), "0");
 }
 
 TEST_F(ConcurrencyTest, ThreadsOutsideTransactionsMayChangeMasterAndDetail) {

@@ -10,7 +10,10 @@
 #include "engine/server/session/server_database.h"
 #include "engine/sql/change/change_statement.h"
 #include "engine/sql/condition/implied_comparisons.h"
+#include "engine/sql/expression/field_ref.h"
 #include "engine/sql/query/select.h"
+#include "engine/sql/query/table_ref.h"
+#include "engine/sql/routine/call.h"
 #include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/table/table_proxy.h"
 
@@ -55,7 +58,7 @@ void Routine::CheckParameterNames() const {
 Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
                     const TnxLocaleDescriptor* locale, std::span<const TypedValue> arguments)
     : routine_(routine),
-      work_(database.Database().Context(), routine.MayChangeStoredTables()),
+      work_(database.Database().Context(), routine.MayChangeStoredTables(database)),
       context_(routine.ContextFor(database, locale)),
       variables_(context_),
       database_name_(database.current_database_name) {
@@ -79,38 +82,55 @@ const Variant& Routine::Call::Parameter(size_t number) const {
   return context_.Variable(routine_.first_parameter_ + number).value;
 }
 
-// What dynamic SQL does isn't known yet, whatever the routine has declared.
-bool Routine::MayChangeStoredTables() {
-  if (may_change_stored_tables_) return *may_change_stored_tables_;
-  bool dynamic = false;
-  bool stored = false;
-  bool temporary = false;
-  node_.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& statement) {
-    dynamic |= dynamic_cast<TnxSqlExecuteStatement*>(&statement) != nullptr;
-    if (statement.OwnDataAccess() != DataAccess::kModifies) return;
-    const auto* change = dynamic_cast<ChangeStatement*>(&statement);
-    const bool is_temporary = change != nullptr && change->ChangedTable().table.starts_with('#');
-    (is_temporary ? temporary : stored) = true;
+void Routine::FindChanges(TnxSqlDatabaseProxy& database, TnxSqlNode& tree, StoredChanges& changes,
+                          SeenNames& seen) {
+  TnxSqlPSMDictionary& routines = database.Routines();
+  const auto follow = [&](RoutineKind kind, const std::string& name) {
+    if (!routines.Exists(kind, name) || !seen.emplace(kind, name).second) return;
+    FindChanges(database, *routines.Load(kind, name), changes, seen);
+  };
+  tree.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& statement) {
+    if (const auto* change = dynamic_cast<ChangeStatement*>(&statement)) {
+      const auto [home, table] = change->ChangedTable();
+      if (table.starts_with('#')) return;
+      if (home.empty()) changes.tables.emplace(table);
+    }
+    changes.possible |= statement.OwnDataAccess() == DataAccess::kModifies ||
+                        dynamic_cast<TnxSqlExecuteStatement*>(&statement) != nullptr;
   });
-  const bool modifies = data_access == DataAccess::kModifies;
-  return *(may_change_stored_tables_ = dynamic || stored || (modifies && !temporary));
+  tree.ForEach<TnxSqlExecStatement>([&](TnxSqlExecStatement& call) {
+    follow(call.is_function_call ? RoutineKind::kFunction : RoutineKind::kProcedure,
+           call.name.Text());
+  });
+  tree.ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& source) {
+    follow(RoutineKind::kFunction, source.routine.Text());
+    follow(RoutineKind::kView, source.table.Text());
+  });
+  tree.ForEach<TnxSqlFieldRef>(
+      [&](TnxSqlFieldRef& name) { follow(RoutineKind::kFunction, name.name.Text()); });
+}
+
+bool Routine::MayChangeStoredTables(TnxSqlDatabaseProxy& target) {
+  if (!changes_) {
+    StoredChanges found;
+    SeenNames seen;
+    FindChanges(target, node_, found, seen);
+    changes_ = std::move(found);
+  }
+  return changes_->possible;
 }
 
 void Routine::TakeChangedTables(TnxSqlDatabaseProxy& target) {
   const TnxServerTransContext& transactions = target.Database().Context();
   if (!transactions.ChangesInView()) return;
-  const TnxLSN transaction = transactions.Transaction()->LSN();
-  if (std::exchange(worked_in_, transaction) == transaction) return;
-  std::set<std::string_view, LessIgnoringAsciiCase> tables;  // everybody takes them in this order
-  node_.ForEach<ChangeStatement>([&](ChangeStatement& statement) {
-    const auto [home, table] = statement.ChangedTable();
-    if (home.empty() && !table.starts_with('#')) tables.insert(table);
-  });
-  for (const std::string_view changed : tables) {
+  const TnxServerTransaction& transaction = *transactions.Transaction();
+  if (has_taken_ == transaction.Epoch()) return;
+  for (const std::string& changed : changes_->tables) {  // everybody takes them in this order
     const auto table =
         target.GetNamedDatabase({}).OpenTable(changed, {.raise = false, .kept = false});
     if (table != nullptr) LinkForChange(*table);
   }
+  has_taken_ = transaction.Epoch();
 }
 
 TnxSqlContext& Routine::ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale) {

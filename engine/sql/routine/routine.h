@@ -2,9 +2,12 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
+#include <utility>
 
+#include "engine/base/text.h"
 #include "engine/server/session/server_trans_context.h"
 #include "engine/sql/routine/statement_block.h"
 #include "engine/sql/routine/variables.h"
@@ -76,19 +79,27 @@ class Routine {
   static void StreamEngineVersion(RoutineStream& stream);
 
  private:
-  // True if a query that calls the routine needs a transaction for it. Routines that it calls
-  // answer for themselves.
-  [[nodiscard]] bool MayChangeStoredTables();
-  // In such a transaction, the first call takes the tables that the routine will change before it
-  // reads any. Otherwise two queries would each keep the other one from writing.
+  // What the routine reads may decide about a call that changes tables. So these are also the
+  // changes of all routines and views that it names, whatever they have declared.
+  struct StoredChanges {
+    bool possible = false;  // what dynamic SQL does isn't known yet
+    std::set<std::string, LessIgnoringAsciiCase> tables;
+  };
+  using SeenNames = std::set<std::pair<RoutineKind, std::string>>;
+  static void FindChanges(TnxSqlDatabaseProxy& database, TnxSqlNode& tree, StoredChanges& changes,
+                          SeenNames& seen);
+  // True if a query that calls the routine needs a transaction for it.
+  [[nodiscard]] bool MayChangeStoredTables(TnxSqlDatabaseProxy& target);
+  // In such a transaction, the first call takes the tables that will change before it reads any.
+  // Otherwise two queries would each keep the other one from writing.
   void TakeChangedTables(TnxSqlDatabaseProxy& target);
   // Adds variables that the routine neither declares nor has as parameters, such as the result of a
   // function.
   virtual void AddOwnVariables(TnxSqlContext& /*context*/) {}
 
   TnxSqlNode& node_;
-  std::optional<bool> may_change_stored_tables_;  // once it was asked
-  TnxLSN worked_in_ = 0;                          // the last transaction of that kind
+  std::optional<StoredChanges> changes_;       // once somebody has asked
+  TnxServerTransaction::LinkEpoch has_taken_;  // when it took their tables
   std::unique_ptr<TnxSqlContext> context_;
   size_t first_parameter_ = 0;
   uint64_t copies_below_ = 0;  // that have been started while this one was the outermost
