@@ -37,14 +37,14 @@ int64_t ValueOf(TnxSqlContext& context, const TnxSqlSELECT::TopValue& value) {
 
 // Binding
 
-BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
+BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select, SourceRows& rows)
     : select_(select),
       columns_(context, select),
       aggregates_(CollectAggregates(context, select)),
       ordering_(context, select, columns_, IsGrouped()),
       result_(context.Database().CreateResultTable(DefineResult(context))),
       writer_(*result_, select.into.Empty() ? BlobCopyOf(context) : BlobCopy::kByValue),
-      rows_(select),
+      rows_(rows),
       is_value_(dynamic_cast<TnxSqlFacSub*>(select.Parent()) != nullptr),
       has_repetitions_(select.distinct && !HasUniqueRows()) {
   ordering_.UseResult(*result_);
@@ -65,8 +65,8 @@ BoundSelect::BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select)
     CheckGroupedSelection(context, select, columns_, keys, aggregates_);
     groups_.emplace(context, select, columns_, keys, aggregates_, rows_);
     if (TnxSqlFieldProxy* counted = groups_->OnlyCountedColumn(context);
-        counted != nullptr && select.OnlyTable()->IsStored())
-      counted_ = KeyGroups::Find(*select.OnlyTable(), {counted});
+        counted != nullptr && rows_.OnlyTable()->IsStored())
+      counted_ = KeyGroups::Find(*rows_.OnlyTable(), {counted});
   } else if (select.distinct) {
     for (const Column& column : columns_.All()) keys.push_back(column.source.field);
   }
@@ -96,14 +96,14 @@ TnxSqlFieldDefList BoundSelect::DefineResult(TnxSqlContext& context) const {
 bool BoundSelect::HasUniqueRows() const {
   if (IsGrouped()) return !select_.group_by;
   // DISTINCT sorts the rows of a join or a copy, even if that rewriting was skipped.
-  if (select_.OnlyTable() == nullptr || select_.flattening.MayJoin() ||
+  if (rows_.OnlyTable() == nullptr || select_.flattening.MayJoin() ||
       select_.from->items[0].wrapped)
     return false;
-  const TnxSqlTableProxy& table = *select_.OnlyTable();
+  const TnxSqlTableProxy& table = *rows_.OnlyTable();
   if (!table.IsStored()) return false;
   std::vector<int32_t> fields;
   for (const Column& column : columns_.All()) {
-    if (column.source.field == nullptr || !select_.Owns(*column.source.field)) return false;
+    if (column.source.field == nullptr || !rows_.Owns(*column.source.field)) return false;
     fields.push_back(column.source.field->Number());
   }
   return HasIndexWithinFields(table, fields, select_.lists_keys);
@@ -111,9 +111,9 @@ bool BoundSelect::HasUniqueRows() const {
 
 // Chosen for each run, since a query above may have added conditions after the binding.
 BoundSelect::Way BoundSelect::ChooseWay() const {
-  if (iteration_ && iteration_->Groups() != nullptr && select_.Condition() == nullptr)
+  if (iteration_ && iteration_->Groups() != nullptr && rows_.Condition() == nullptr)
     return Way::kKeyGroups;
-  if (counted_ != nullptr && select_.Condition() == nullptr) return Way::kKeyCount;
+  if (counted_ != nullptr && rows_.Condition() == nullptr) return Way::kKeyCount;
   if (groups_) return groups_->OnlyCountsRows() ? Way::kRowCount : Way::kGroups;
   return has_repetitions_ ? Way::kDistinctRows : Way::kRows;
 }
@@ -151,7 +151,7 @@ bool BoundSelect::Write(TnxSqlContext& context, Way way, const Top& top) {
       WriteKeyGroups(context, top);
       return false;
     case Way::kRowCount:
-      WriteOnlyValue(select_.OnlyTable()->GetRecordCount());
+      WriteOnlyValue(rows_.OnlyTable()->GetRecordCount());
       return false;
     case Way::kKeyCount:
       WriteOnlyValue(CountKeys());
@@ -211,7 +211,7 @@ std::optional<FirstRowsWanted> BoundSelect::FirstOfSource(TnxSqlContext& context
     return std::nullopt;
   return FirstRowsWanted{.count = top.skip + *top.count,
                          .order = {ordering_.Keys().begin(), ordering_.Keys().end()},
-                         .condition = select_.Condition()};
+                         .condition = rows_.Condition()};
 }
 
 bool BoundSelect::WriteRows(TnxSqlContext& context, const Top& top) {

@@ -20,7 +20,7 @@ namespace nx {
 // be bound.
 class BoundSelect {
  public:
-  BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select);
+  BoundSelect(TnxSqlContext& context, TnxSqlSELECT& select, SourceRows& rows);
 
   [[nodiscard]] const ResultColumns& Columns() const { return columns_; }
   [[nodiscard]] const Ordering& Order() const { return ordering_; }
@@ -96,7 +96,7 @@ class BoundSelect {
   Ordering ordering_;
   std::unique_ptr<TnxSqlTableProxy> result_;
   RowWriter writer_;
-  SourceRows rows_;
+  SourceRows& rows_;
   std::optional<SelectGroups> groups_;       // if it is grouped
   std::unique_ptr<KeyGroups> counted_;       // for kKeyCount; may be null
   std::optional<IndexIteration> iteration_;  // with DISTINCT or GROUP BY

@@ -1,7 +1,6 @@
 #include "engine/sql/query/from_parts.h"
 
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -15,6 +14,7 @@
 #include "engine/sql/query/join.h"
 #include "engine/sql/query/merging.h"
 #include "engine/sql/query/rewriting.h"
+#include "engine/sql/query/row_writer.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/table/table_indices.h"
 #include "engine/sql/table/table_proxy.h"
@@ -25,12 +25,6 @@ namespace {
 using Restriction = FromParts::Restriction;
 using Restrictions = FromParts::Restrictions;
 using Tables = std::vector<TnxSqlTableRef*>;
-
-bool HasTable(const Tables& tables, const TnxSqlFieldProxy* column) {
-  return column != nullptr && std::ranges::any_of(tables, [&](const TnxSqlTableRef* one) {
-           return &one->Table() == &column->Table();
-         });
-}
 
 void Append(auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); }
 
@@ -93,13 +87,14 @@ FromParts Parting::Part(TnxSqlTableRef& item) {
   if (TnxSqlSELECT* query = FindMergeableQuery(context_, readers_, item)) {
     opened_.push_back({&item.Table(), query, nullptr});
     readers_.push_back(query);
-    std::ranges::copy(query->MergedQueries(), std::back_inserter(readers_));
+    const SourceRows& sources = query->Sources();
+    Append(readers_, sources.MergedQueries());
     FromParts parts;
-    for (TnxSqlTableRef* source : query->Sources()) Append(parts, Part(*source));
-    for (const auto& [tables, on] : query->OuterSources())
-      parts.outer.push_back({tables, {{on, nullptr}}});
-    if (query->WholeCondition() != nullptr)
-      parts.conditions.push_back({query->WholeCondition(), query});
+    for (TnxSqlTableRef* source : sources.Tables()) Append(parts, Part(*source));
+    for (const FromParts::Outer& outer : sources.OuterJoins())
+      parts.outer.push_back({outer.tables, {{outer.condition, nullptr}}});
+    if (sources.WholeCondition() != nullptr)
+      parts.conditions.push_back({sources.WholeCondition(), query});
     return parts;
   }
   if (TnxSqlJoinTableExp* join = joins_ ? item.Join() : nullptr) {
@@ -210,8 +205,8 @@ TnxSqlFieldProxy* Parting::SourceOf(TnxSqlFieldProxy* column) const {
     const auto opened = std::ranges::find(opened_, &column->Table(), &Opened::result);
     if (opened == opened_.end()) break;
     const auto number = static_cast<size_t>(column->Number());
-    column =
-        opened->join != nullptr ? opened->join->SourceOf(number) : opened->query->SourceOf(number);
+    column = opened->join != nullptr ? opened->join->SourceOf(number)
+                                     : opened->query->SourceOf(number).field;
   }
   return column;
 }
@@ -377,22 +372,31 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
 
 }  // namespace
 
-FromParts TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item) {
+bool HasTable(const std::vector<TnxSqlTableRef*>& tables, const TnxSqlFieldProxy* column) {
+  return column != nullptr && std::ranges::any_of(tables, [&](const TnxSqlTableRef* one) {
+           return &one->Table() == &column->Table();
+         });
+}
+
+void TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
+               FromParts& parts) {
   TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
   // UPDATE and DELETE change rows while they run. A view must show them the rows as they were.
   if (!context.optimize || item.Query() == nullptr ||
       select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}) || HasNode<TnxSqlCPContains>(whole) ||
-      CallsUnsteadyFunction(context, whole))
-    return {.sources = {&item}};
+      CallsUnsteadyFunction(context, whole)) {
+    parts.sources.push_back(&item);
+    return;
+  }
   std::optional<Parting> parting(std::in_place, context, select, item, /*joins=*/true);
-  FromParts parts = parting->Part();
-  if (parting->HasJoin() && !PaysToPartJoins(context, select, item, parts, *parting)) {
+  FromParts own = parting->Part();
+  if (parting->HasJoin() && !PaysToPartJoins(context, select, item, own, *parting)) {
     parting.emplace(context, select, item, /*joins=*/false);
-    parts = parting->Part();
+    own = parting->Part();
   }
   parting->ShowParts();
-  parts.merged = parting->Merged();
-  return parts;
+  Append(parts, own);
+  Append(parts.merged, parting->Merged());
 }
 
 }  // namespace nx

@@ -6,12 +6,13 @@ namespace nx {
 
 class TnxSqlCondExp;
 class TnxSqlContext;
+class TnxSqlFieldProxy;
 class TnxSqlNode;
 class TnxSqlSELECT;
 class TnxSqlTableRef;
 
-// What a FROM item gives to the SELECT around it. Views, derived tables and joins are taken apart
-// where that is possible and pays, so that none of their rows is copied:
+// The tables that a FROM list stands for, and how their rows are joined. Views, derived tables and
+// joins are taken apart where that is possible and pays, so that none of their rows is copied:
 //
 //   (a JOIN b ON p) LEFT JOIN (c JOIN d ON q) ON r
 //   a, b WHERE p, and behind them LEFT JOIN (c, d) ON q AND r
@@ -26,6 +27,7 @@ struct FromParts {
   struct Outer {
     std::vector<TnxSqlTableRef*> tables;
     Restrictions on;
+    TnxSqlCondExp* condition = nullptr;  // all of `on`, once the SELECT is bound
   };
 
   std::vector<TnxSqlTableRef*> sources = {};
@@ -34,11 +36,15 @@ struct FromParts {
   std::vector<const TnxSqlSELECT*> merged = {};  // these queries may name columns of the parts
 };
 
-// Merges queries where merging.h allows it. Takes joins apart if the SELECT wants few of their
-// rows, or refuses their missing rows: copying all rows would then cost far more than searching the
-// partners of each row.
+// Adds a FROM item of the SELECT to its parts. Merges queries where merging.h allows it. Takes
+// joins apart if the SELECT wants few of their rows, or refuses their missing rows: copying all
+// rows would then cost far more than searching the partners of each row.
 //
 // The item must be open. Its columns, and those of all items inside it, become those of the parts.
-FromParts TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item);
+void TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
+               FromParts& parts);
+
+// True if the column belongs to one of these tables. The column may be null.
+bool HasTable(const std::vector<TnxSqlTableRef*>& tables, const TnxSqlFieldProxy* column);
 
 }  // namespace nx

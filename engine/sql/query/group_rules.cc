@@ -19,7 +19,7 @@ const TnxSqlSELECT* OwnerOf(TnxSqlContext& context, TnxSqlAggregate& aggregate) 
     bool has_column = false;
     aggregate.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
       const TnxSqlFieldProxy* column = name.IsAllColumns() ? nullptr : name.Column(context);
-      has_column |= column != nullptr && select->Owns(*column);
+      has_column |= column != nullptr && select->Sources().Owns(*column);
     });
     if (has_column)
       return Holds(select->selection, aggregate) || Holds(select->having, aggregate) ? select
@@ -78,7 +78,7 @@ std::vector<TnxSqlFieldProxy*> FindGroupColumns(TnxSqlContext& context, TnxSqlSE
   if (!select.group_by) return columns;
   for (const auto& item : select.group_by->items) {
     TnxSqlFieldProxy* column = ResolveListed(context, select, *item);
-    const bool own = column != nullptr && select.Owns(*column);
+    const bool own = column != nullptr && select.Sources().Owns(*column);
     bool knows_table = item->table.Empty();
     select.from->ForEach<TnxSqlTableRef>(
         [&](TnxSqlTableRef& source) { knows_table |= source.VisibleName() == item->table; });
@@ -101,7 +101,7 @@ void CheckGroupedSelection(TnxSqlContext& context, TnxSqlSELECT& select,
                            const ResultColumns& columns, std::span<TnxSqlFieldProxy* const> grouped,
                            std::span<TnxSqlAggregate* const> aggregates) {
   const auto varies = [&](const TnxSqlFieldProxy* column) {
-    return column != nullptr && select.Owns(*column) &&
+    return column != nullptr && select.Sources().Owns(*column) &&
            std::ranges::find(grouped, column) == grouped.end();
   };
   const auto check = [&](TnxSqlNode& top, TnxSqlExprNode* item) {

@@ -40,13 +40,14 @@ IndexIteration::IndexIteration(TnxSqlContext& context, const TnxSqlSELECT& selec
     return one->kind == TnxSqlAggregate::Kind::kCount && !one->distinct &&
            (!one->argument || one->argument->GetFieldProxy(context) == keys.front());
   };
-  if (select.OnlyTable() == nullptr || select.Condition() != nullptr || select.having ||
+  const SourceRows& sources = select.Sources();
+  if (sources.OnlyTable() == nullptr || sources.Condition() != nullptr || select.having ||
       !std::ranges::all_of(aggregates, counts_rows) || (!grouped_ && select.IsInRoutineOrLoop()))
     return;
   outcome_ = Outcome::kOtherColumns;
-  const auto is_own = [&](const TnxSqlFieldProxy* field) { return field && select.Owns(*field); };
+  const auto is_own = [&](const TnxSqlFieldProxy* field) { return field && sources.Owns(*field); };
   if (!std::ranges::all_of(keys, is_own) || !FollowKeys(context, columns, keys)) return;
-  TnxSqlTableProxy& table = *select.OnlyTable();
+  TnxSqlTableProxy& table = *sources.OnlyTable();
   if (!table.IsResult()) groups_ = KeyGroups::Find(table, keys);
   outcome_ = groups_ ? Outcome::kIndex : Outcome::kNoIndex;
 }

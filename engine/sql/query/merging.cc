@@ -6,6 +6,7 @@
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/condition/distribution.h"
 #include "engine/sql/expression/function_call.h"
+#include "engine/sql/query/row_writer.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/subqueries.h"
 #include "engine/sql/table/table_indices.h"
@@ -34,8 +35,8 @@ bool OnlyPicks(TnxSqlContext& context, std::span<const TnxSqlSELECT* const> read
       query.IsGrouped() || query.IsCorrelated(context))
     return false;
   return std::ranges::all_of(item.Columns(), [&, i = size_t{0}](const FromColumn& column) mutable {
-    const TnxSqlFieldProxy* source = query.SourceOf(i++);
-    return (source != nullptr && query.Owns(*source)) ||
+    const TnxSqlFieldProxy* source = query.SourceOf(i++).field;
+    return (source != nullptr && query.Sources().Owns(*source)) ||
            std::ranges::none_of(readers,
                                 [&](const auto* reader) { return Mentions(*reader, column.name); });
   });
@@ -47,7 +48,7 @@ bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSE
     const TnxSqlFieldRef* name = PlainName(side);
     for (size_t i = 0; name != nullptr && i < item.Columns().size(); ++i) {
       if (item.Columns()[i].Is(name->table.Text(), name->name.Text()))
-        return !GetIndexNamesForColumn(*query.SourceOf(i), {}).empty();
+        return !GetIndexNamesForColumn(*query.SourceOf(i).field, {}).empty();
     }
     return false;
   };
@@ -80,10 +81,10 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
   const TnxSqlSELECT& select = *readers.front();
   auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
   if (query == nullptr || !OnlyPicks(context, readers, item, *query)) return nullptr;
-  TnxSqlCondExp* condition = query->WholeCondition();
+  TnxSqlCondExp* condition = query->Sources().WholeCondition();
   if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
   // A subquery may run for each row around it. If the view is copied, that is done only once.
-  const bool is_table = query->OnlyTable() != nullptr && condition == nullptr;
+  const bool is_table = query->Sources().OnlyTable() != nullptr && condition == nullptr;
   const bool may_repeat = select.IsSubqueryOperand() && !AsksOnceForRow(select);
   return may_repeat && !is_table && !IsSearched(select, item, *query) ? nullptr : query;
 }

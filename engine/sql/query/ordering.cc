@@ -60,7 +60,7 @@ Ordering::Ordering(TnxSqlContext& context, TnxSqlSELECT& select, ResultColumns& 
   for (const auto& item : select.order_by->items) {
     const size_t number = ColumnOf(context, select, *item, columns, grouped);
     const ColumnSource source = columns.All()[number].source;
-    const bool own = source.field != nullptr && select.Owns(*source.field);
+    const bool own = source.field != nullptr && select.Sources().Owns(*source.field);
     Add(context, item->options, number, source, own ? source.field : nullptr);
   }
   FollowIndex();
@@ -142,8 +142,9 @@ void Ordering::FollowIndex() {
 // Removes the items that the WHERE fixes. So an index on `given` serves "WHERE class = 7 ORDER BY
 // class, given".
 void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
-  if (keys_.empty() || drops_rows_ || select.Condition() == nullptr) return;
-  const Factors where = CommonFactors(TermsOf(select.Condition()));
+  TnxSqlCondExp* const condition = select.Sources().Condition();
+  if (keys_.empty() || drops_rows_ || condition == nullptr) return;
+  const Factors where = CommonFactors(TermsOf(condition));
   for (size_t i = keys_.size(); i-- > 0;) {
     const std::span<const OrderKey> before = std::span(keys_).first(i);
     if (keys_[i].column == nullptr || !IsDecided(context, where, keys_[i], before)) continue;

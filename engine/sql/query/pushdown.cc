@@ -39,7 +39,7 @@ class Pushdown::Names final : public TnxSqlNode {
     ColumnQuestion above = question;
     above.asker = &written_;
     const TnxSqlFieldProxy* named = written_.ResolveColumn(context, above);
-    return named != nullptr ? select_.SourceOf(later_.in_result(*named)->Number()) : nullptr;
+    return named != nullptr ? select_.SourceOf(later_.in_result(*named)->Number()).field : nullptr;
   }
   [[nodiscard]] TnxSqlDatabaseProxy* HomeOfView() const override { return written_.HomeOfView(); }
 
@@ -95,10 +95,14 @@ bool Pushdown::MayPass() {
   });
 }
 
-TnxSqlExprNode* Pushdown::ConstantIn(const TnxSqlFieldProxy& named) const {
+ColumnSource Pushdown::SourceOf(const TnxSqlFieldProxy& named) const {
   const TnxSqlFieldProxy* shown = later_.in_result(named);
-  if (shown == nullptr || !select_.IsResult(shown->Table())) return nullptr;
-  TnxSqlExprNode* expression = select_.ExpressionOf(static_cast<size_t>(shown->Number()));
+  if (shown == nullptr || &shown->Table() != &select_.Describe(context_)) return {};
+  return select_.SourceOf(static_cast<size_t>(shown->Number()));
+}
+
+TnxSqlExprNode* Pushdown::ConstantIn(const TnxSqlFieldProxy& named) const {
+  TnxSqlExprNode* expression = SourceOf(named).expression;
   return expression != nullptr && expression->IsConstant(context_) ? expression : nullptr;
 }
 
@@ -133,13 +137,8 @@ bool Pushdown::CanTest(TnxSqlCondFactor& factor) const {
 }
 
 bool Pushdown::CanTest(const TnxSqlFieldProxy& named, bool as_text) const {
-  const TnxSqlFieldProxy* shown = later_.in_result(named);
-  if (shown == nullptr || !select_.IsResult(shown->Table())) return false;
-  TnxSqlFieldProxy* source = select_.SourceOf(static_cast<size_t>(shown->Number()));
-  const auto has_column = [&](const TnxSqlTableRef* one) {
-    return source != nullptr && &one->Table() == &source->Table();
-  };
-  if (std::ranges::none_of(select_.Sources(), has_column)) return false;
+  const TnxSqlFieldProxy* source = SourceOf(named).field;
+  if (!HasTable(select_.Sources().Tables(), source)) return false;
   if (select_.IsGrouped() && std::ranges::find(group_columns_, source) == group_columns_.end())
     return false;
   return TreatsEqualsAlike(*source, as_text);

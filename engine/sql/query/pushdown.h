@@ -7,6 +7,7 @@
 
 namespace nx {
 
+struct ColumnSource;
 class TnxSqlCondFactor;
 class TnxSqlExprNode;
 class TnxSqlSELECT;
@@ -42,6 +43,8 @@ class Pushdown {
 
   [[nodiscard]] bool CanTest(TnxSqlCondFactor& factor) const;
   [[nodiscard]] bool NamesOnlyConstants(TnxSqlCondFactor& factor) const;
+  // What the SELECT shows where the condition names this column; empty if that isn't its own.
+  [[nodiscard]] ColumnSource SourceOf(const TnxSqlFieldProxy& named) const;
   // The constant that the SELECT shows in this column; else null.
   [[nodiscard]] TnxSqlExprNode* ConstantIn(const TnxSqlFieldProxy& named) const;
   [[nodiscard]] bool CanTest(const TnxSqlFieldProxy& named, bool as_text) const;

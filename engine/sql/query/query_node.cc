@@ -120,7 +120,7 @@ std::vector<TnxSqlTableProxy*> QueryNode::OuterTables() const {
 bool QueryNode::MeetsValuesOnce(TnxSqlContext& context) {
   if (meets_values_once_) return *meets_values_once_;
   auto* around = FindParentOfType<TnxSqlSELECT>();
-  const TnxSqlTableProxy* rows = around != nullptr ? around->OnlyTable() : nullptr;
+  const TnxSqlTableProxy* rows = around != nullptr ? around->Sources().OnlyTable() : nullptr;
   std::vector<int32_t> fields;
   for (const TnxSqlFieldProxy* column : outer_columns_)
     if (&column->Table() == rows) fields.push_back(column->Number());

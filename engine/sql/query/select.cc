@@ -27,23 +27,6 @@
 namespace nx {
 namespace {
 
-void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
-  for (size_t i = 0; &from.items[i] != &item; ++i) {
-    const TnxSqlTableRef& other = from.items[i];
-    if (!item.alias.Empty() && item.alias == other.alias) {
-      RaiseStatementError(fmt::format("Ambiguous table reference:{}{}", item.alias.Text(),
-                                      item.alias.PositionText()));
-    }
-    if (item.alias.Empty() && other.alias.Empty() && !item.table.Empty() &&
-        item.table == other.table)
-      throw EnxInternalSQLException("Ambiguous table reference: " + item.table.Text());
-  }
-  if (!item.query || !item.alias.Empty() || item.query->IsInRoutineOrLoop()) return;
-  if (const auto* select = dynamic_cast<TnxSqlSELECT*>(&item.query->Innermost()))
-    throw EnxInternalSQLException("Correlation name for subquery expected:\r" +
-                                  select->GetSqlText());
-}
-
 [[noreturn]] void RaiseAmbiguous(const ColumnQuestion& question, const FromColumn& first,
                                  const FromColumn& second) {
   const std::string where = question.position.Text();
@@ -75,7 +58,7 @@ void PrintTop(SqlText& sql, const TnxSqlSELECT::TopValue& value) {
 
 }  // namespace
 
-TnxSqlSELECT::TnxSqlSELECT() = default;
+TnxSqlSELECT::TnxSqlSELECT() : sources_(std::make_unique<SourceRows>(*this)) {}
 TnxSqlSELECT::~TnxSqlSELECT() = default;
 
 NodeMembers TnxSqlSELECT::Members() {
@@ -173,26 +156,6 @@ bool TnxSqlSELECT::ShowsAllOf(std::string_view table) {
 
 // Binding
 
-void TnxSqlSELECT::OpenTables(TnxSqlContext& context) {
-  for (; open_items_ < from->items.Count(); ++open_items_) {
-    TnxSqlTableRef& item = from->items[open_items_];
-    CheckName(*from, item);
-    item.OpenTable(context);
-    const FromParts parts = TakeApart(context, *this, item);
-    sources_.insert(sources_.end(), parts.sources.begin(), parts.sources.end());
-    merged_conditions_.insert(merged_conditions_.end(), parts.conditions.begin(),
-                              parts.conditions.end());
-    merged_queries_.insert(merged_queries_.end(), parts.merged.begin(), parts.merged.end());
-    for (const FromParts::Outer& outer : parts.outer) {
-      TnxSqlCondExp& on = outer_conditions_.Add();
-      on.terms.Add();
-      for (const auto& [condition, scope] : outer.on | std::views::reverse)
-        on.RestrictBy(*condition, scope);
-      outer_sources_.push_back({outer.tables, &on});
-    }
-  }
-}
-
 bool TnxSqlSELECT::SeesTables(const TnxSqlNode& asker) const {
   const TnxSqlNode* clause = &asker;
   while (clause != nullptr && clause->Parent() != this) clause = clause->Parent();
@@ -202,7 +165,7 @@ bool TnxSqlSELECT::SeesTables(const TnxSqlNode& asker) const {
 
 TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) {
   if (!SeesTables(*question.asker)) return QueryNode::ResolveColumn(context, question);
-  OpenTables(context);
+  sources_->OpenTables(context);
   FromColumn* found = nullptr;
   bool knows_table = false;
   for (const auto& item : from->items) {
@@ -226,64 +189,33 @@ TnxSqlFieldProxy* TnxSqlSELECT::ResolveColumn(TnxSqlContext& context, ColumnQues
   return found->field;
 }
 
-bool TnxSqlSELECT::Owns(const TnxSqlFieldProxy& column) const {
-  const auto has_column = [&](const TnxSqlTableRef* source) {
-    return &source->Table() == &column.Table();
-  };
-  return std::ranges::any_of(sources_, has_column) ||
-         std::ranges::any_of(outer_sources_, [&](const OuterSource& source) {
-           return std::ranges::any_of(source.tables, has_column);
-         });
-}
-
-TnxSqlCondExp* TnxSqlSELECT::Condition() const {
-  const bool as_written = !condition_ && outer_sources_.empty();
-  return static_cast<TnxSqlCondExp*>(as_written ? where.Get() : condition_.Get());
-}
-
-TnxSqlFieldProxy* TnxSqlSELECT::SourceOf(size_t result_column) const {
-  return bound_->Columns().All()[result_column].source.field;
-}
-
-TnxSqlExprNode* TnxSqlSELECT::ExpressionOf(size_t result_column) const {
-  return bound_->Columns().All()[result_column].source.expression;
-}
-
-bool TnxSqlSELECT::MayHaveRows() const {
-  return std::ranges::all_of(from_above_, [](const auto& pushdown) {
-    return !pushdown->KnowsValues() || pushdown->MayPass();
-  });
-}
-
-bool TnxSqlSELECT::IsResult(const TnxSqlTableProxy& table) const {
-  return &bound_->Result() == &table;
+const ColumnSource& TnxSqlSELECT::SourceOf(size_t result_column) const {
+  return bound_->Columns().All()[result_column].source;
 }
 
 void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
-  TnxSqlCondExp* const own = Condition();
+  TnxSqlCondExp* const own = sources_->Condition();
   const size_t terms = later.condition->terms.Count() * (own != nullptr ? own->terms.Count() : 1);
   // With TOP or SYSTEM_ROW#, rows that fail the condition still count, so none can be left out.
   if (top_count.IsWritten() || bound_->ShowsRowNumber() ||
-      (own != nullptr && own->GetContainsPredicate() != nullptr) ||
-      terms > kMostSimplifiedTerms || CallsUnsteadyFunction(context, *this))
+      (own != nullptr && own->GetContainsPredicate() != nullptr) || terms > kMostSimplifiedTerms ||
+      CallsUnsteadyFunction(context, *this))
     return;
   auto pushdown = std::make_unique<Pushdown>(context, *this, later);
   if (pushdown->Part() == nullptr && !pushdown->KnowsValues()) return;
-  if (pushdown->Part() != nullptr) RestrictBy(*pushdown->Part(), nullptr);
-  from_above_.push_back(std::move(pushdown));
+  sources_->RestrictBy(std::move(pushdown));
 }
 
 void TnxSqlSELECT::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {
-  const auto tests = [&](const auto& pushdown) { return pushdown->Covers(*wanted.condition); };
   if (!bound_->IsPlain() || (bound_->DropsRepetitions() && !wanted.order.empty()) || order_by ||
       bound_->ShowsRowNumber() ||
-      (wanted.condition != nullptr && std::ranges::none_of(from_above_, tests)) ||
+      (wanted.condition != nullptr && !sources_->Tests(*wanted.condition)) ||
       CallsUnsteadyFunction(context, *this))
     return;
   FirstRowsWanted of_sources = wanted;
   for (OrderKey& key : of_sources.order) {
-    key.column = SourceOf(static_cast<size_t>(key.column->Number()));
-    if (key.column == nullptr || !Owns(*key.column)) return;
+    key.column = SourceOf(static_cast<size_t>(key.column->Number())).field;
+    if (key.column == nullptr || !sources_->Owns(*key.column)) return;
   }
   bound_->ExpectFirstRows(std::move(of_sources));
 }
@@ -296,9 +228,9 @@ bool TnxSqlSELECT::IsGrouped() const {
 TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   // In a copied SELECT, a name may have been asked for before. That has opened the FROM item which
   // Settle exchanges.
-  if (open_items_ > 0 && flattening.MayJoin()) ClearBinding();
+  if (!sources_->Tables().empty() && flattening.MayJoin()) ClearBinding();
   flattening.Settle(context, *this);
-  OpenTables(context);
+  sources_->OpenTables(context);
   for (const auto& item : selection->items) {
     if (item->Star() == nullptr) BindAll(context, *item);
   }
@@ -308,90 +240,15 @@ TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
   }
   if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
   if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
-  if (!outer_sources_.empty()) condition_ = where;
-  for (const auto& [condition, scope] : merged_conditions_ | std::views::reverse)
-    RestrictBy(*condition, scope);
-  MakeJoinsInner(context);
-  if (!outer_sources_.empty()) SplitCondition(context);
-  bound_ = std::make_unique<BoundSelect>(context, *this);
+  sources_->CombineConditions(context);
+  bound_ = std::make_unique<BoundSelect>(context, *this, *sources_);
   return bound_->Result();
-}
-
-void TnxSqlSELECT::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope) {
-  if (!condition_ && Condition() != nullptr) {
-    condition_ = where;
-  } else if (!condition_) {
-    (condition_ = std::make_unique<TnxSqlCondExp>())->terms.Add();
-  }
-  condition_->RestrictBy(condition, scope);
-}
-
-// Turns outer sources into plain ones if the condition refuses their missing rows. Otherwise "c"
-// and the first table of this view would be multiplied, since nothing else connects them:
-//
-//   CREATE VIEW v AS SELECT a.id, b.c FROM a LEFT JOIN b ON b.a = a.id
-//   SELECT TOP 10 ... FROM c, v WHERE v.c = c.id
-void TnxSqlSELECT::MakeJoinsInner(TnxSqlContext& context) {
-  // An ON that becomes part of the condition may need the rows of an earlier table.
-  for (size_t i = outer_sources_.size(); condition_ && i-- > 0;) {
-    const OuterSource source = outer_sources_[i];
-    const auto is_column = [&](TnxSqlFieldRef& name) {
-      const TnxSqlFieldProxy* column = name.Column(context);
-      return column != nullptr && std::ranges::any_of(source.tables, [&](const auto* table) {
-               return &column->Table() == &table->Table();
-             });
-    };
-    const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
-    // Nothing tells whether the ON or what is merged already keeps rows away from the other.
-    const bool needs_order = source.on->MayFail() && condition_->MayFail();
-    if (source.on->terms.Count() > 1 || needs_order || !NeedsRow(*condition_, is_null)) continue;
-    RestrictBy(*source.on, nullptr);
-    sources_.insert(sources_.end(), source.tables.begin(), source.tables.end());
-    outer_sources_.erase(outer_sources_.begin() + static_cast<ptrdiff_t>(i));
-  }
-}
-
-// Moves the part that names no outer source to the front, where it is tested first. But a factor
-// that may fail stays behind the factors that may keep rows away from it.
-void TnxSqlSELECT::SplitCondition(TnxSqlContext& context) {
-  if (!condition_) return;
-  last_condition_ = condition_;
-  const auto is_outer = [&](TnxSqlCondFactor& factor) {
-    return std::ranges::any_of(outer_sources_, [&](const OuterSource& source) {
-      return std::ranges::any_of(source.tables, [&](const TnxSqlTableRef* table) {
-        return factor.DependsOnTable(context, table->Table());
-      });
-    });
-  };
-  for (const auto& term : condition_->terms) {
-    bool removed = false;
-    term->factors.RemoveIf([&](TnxSqlCondFactor& factor) {
-      const bool later = is_outer(factor) || (removed && factor.MayFail());
-      removed |= later;
-      return later;
-    });
-    if (!term->factors.Empty()) continue;
-    condition_ = nullptr;
-    return;
-  }
 }
 
 void TnxSqlSELECT::Unbind() {
   bound_.reset();
-  condition_ = nullptr;
-  last_condition_ = nullptr;
-  from_above_.clear();
-  merged_conditions_.clear();
-  merged_queries_.clear();
-  outer_sources_.clear();
-  outer_conditions_.Clear();
-  sources_.clear();
-  open_items_ = 0;
-  key_order_.reset();
-  semi_join_.reset();
-  equality_.reset();
-  known_ = {};
-  sorted_run_ = 0;
+  sources_ = std::make_unique<SourceRows>(*this);
+  subquery_ = {};
 }
 
 bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context, *this); }
@@ -439,15 +296,16 @@ const TnxLocaleDescriptor* TnxSqlSELECT::GetResultLocale(TnxSqlContext& context)
 
 SemiJoin* TnxSqlSELECT::AsSemiJoin(TnxSqlContext& context, TestedColumn tested) {
   if (!context.optimize || WorksAsLogged(context)) return nullptr;
-  if (!semi_join_ || (*semi_join_ != nullptr && !(*semi_join_)->IsValid()))
-    semi_join_ = MakeSemiJoin(context, tested);
-  return semi_join_->get();
+  if (!subquery_.semi_join ||
+      (*subquery_.semi_join != nullptr && !(*subquery_.semi_join)->IsValid()))
+    subquery_.semi_join = MakeSemiJoin(context, tested);
+  return subquery_.semi_join->get();
 }
 
 std::unique_ptr<SemiJoin> TnxSqlSELECT::MakeSemiJoin(TnxSqlContext& context, TestedColumn tested) {
   const bool correlated = IsCorrelated(context);
-  TnxSqlTableProxy* const table = OnlyTable();
-  TnxSqlCondExp* const condition = Condition();
+  TnxSqlTableProxy* const table = sources_->OnlyTable();
+  TnxSqlCondExp* const condition = sources_->Condition();
   if (!IsRepeatable(context) || !bound_->IsPlain() || table == nullptr || !table->IsStored() ||
       (condition != nullptr && condition->GetContainsPredicate() != nullptr))
     return nullptr;
@@ -458,18 +316,19 @@ std::unique_ptr<SemiJoin> TnxSqlSELECT::MakeSemiJoin(TnxSqlContext& context, Tes
   }
   // IN tests all rows of the subquery. Those of a subquery that isn't correlated are tested once,
   // so an UPDATE mustn't show it the rows that it has changed already.
-  TnxSqlFieldProxy* const column = SourceOf(0);
+  TnxSqlFieldProxy* const column = SourceOf(0).field;
   if (column == nullptr || &column->Table() != table ||
       (!correlated &&
        (GetIndexNamesForColumn(*column, {}).empty() || IsInside({"TnxSqlUPDATE"}))) ||
       (condition != nullptr && (condition->MayFail() || HoldsQuery(*condition) ||
                                 CallsUnsteadyFunction(context, *condition))))
     return nullptr;
-  equality_ = ColumnEquality::Of(context, *tested.column, *column, *tested.comparer);
-  if (equality_ == nullptr) return nullptr;
+  subquery_.equality = ColumnEquality::Of(context, *tested.column, *column, *tested.comparer);
+  if (subquery_.equality == nullptr) return nullptr;
   if (std::ranges::count(outer, &tested.column->Table()) == 0)
     outer.push_back(&tested.column->Table());
-  return std::make_unique<SemiJoin>(context, *table, outer, condition, &*equality_->factor);
+  return std::make_unique<SemiJoin>(context, *table, outer, condition,
+                                    &*subquery_.equality->factor);
 }
 
 bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
@@ -481,11 +340,11 @@ bool TnxSqlSELECT::HasRows(TnxSqlContext& context) {
     view.Commit();
     return Variant(found);
   };
-  return FindOnce(context, known_, find).Get<bool>();
+  return FindOnce(context, subquery_.known, find).Get<bool>();
 }
 
 Variant TnxSqlSELECT::GetScalarValue(TnxSqlContext& context) {
-  return FindOnce(context, known_, [&] { return FindScalarValue(context); });
+  return FindOnce(context, subquery_.known, [&] { return FindScalarValue(context); });
 }
 
 Variant TnxSqlSELECT::FindScalarValue(TnxSqlContext& context) {
@@ -511,23 +370,25 @@ Variant TnxSqlSELECT::FindScalarValue(TnxSqlContext& context) {
 
 TnxSqlTableProxy& TnxSqlSELECT::ExecuteSorted(TnxSqlContext& context, const RowOrder& order) {
   TnxSqlTableProxy& result = ExecuteForTable(context);
-  if (sorted_run_ != context.Run() || sorted_by_ != &order || IsCorrelated(context))
+  if (subquery_.sorted_run != context.Run() || subquery_.sorted_by != &order ||
+      IsCorrelated(context))
     SortRecords(result, order);
-  sorted_run_ = context.Run();
-  sorted_by_ = &order;
+  subquery_.sorted_run = context.Run();
+  subquery_.sorted_by = &order;
   return result;
 }
 
 void TnxSqlSELECT::ForEachKeyValue(TnxSqlContext& context, bool ascending,
                                    FunctionRef<void(Variant)> take) {
   const TnxSqlFieldProxy& column = Describe(context).Fields().front();
-  if (!distinct && !bound_->IsGrouped() && sorted_run_ != context.Run())
+  if (!distinct && !bound_->IsGrouped() && subquery_.sorted_run != context.Run())
     context.Log().LogVerbose("*** Distinct query");
-  if (!key_order_)
-    key_order_ =
+  if (!subquery_.key_order)
+    subquery_.key_order =
         IsLargeObjectType(column.GetType()) ? RowOrder() : OrderByFirstColumns(column.Table(), 1);
-  const TnxSqlTableProxy& values =
-      order_by && !ascending ? ExecuteForTable(context) : ExecuteSorted(context, *key_order_);
+  const TnxSqlTableProxy& values = order_by && !ascending
+                                       ? ExecuteForTable(context)
+                                       : ExecuteSorted(context, *subquery_.key_order);
   ForEachRecord(values, [&](const std::byte* record) {
     take(column.GetValueIn(record));
     return true;

@@ -3,15 +3,13 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string_view>
-#include <vector>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_source.h"
 #include "engine/sql/query/clauses.h"
 #include "engine/sql/query/flattening.h"
-#include "engine/sql/query/from_parts.h"
+#include "engine/sql/query/source_rows.h"
 #include "engine/sql/query/table_ref.h"
 #include "engine/storage/rows/row_order.h"
 
@@ -19,8 +17,8 @@ namespace nx {
 
 class BoundSelect;
 class ColumnEquality;
+struct ColumnSource;
 struct Comparer;
-class Pushdown;
 class SemiJoin;
 
 // The column in "column IN (SELECT ...)".
@@ -71,49 +69,13 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
 
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
 
-  // The following functions need open tables.
-
-  // The tables whose rows are joined. These are the FROM items, with two exceptions. A view or
-  // derived table that was merged is replaced by the tables of its query. An outer join that was
-  // taken apart is replaced by its first tables.
-  [[nodiscard]] std::span<TnxSqlTableRef* const> Sources() const { return sources_; }
-  // The queries of the views and derived tables that were merged, also of those inside them.
-  [[nodiscard]] std::span<const TnxSqlSELECT* const> MergedQueries() const {
-    return merged_queries_;
-  }
-  // A "LEFT JOIN (tables) ON condition" that comes after all sources. Several tables are joined
-  // with each other by the same condition.
-  struct OuterSource {
-    std::vector<TnxSqlTableRef*> tables;
-    TnxSqlCondExp* on;
-  };
-  [[nodiscard]] std::span<const OuterSource> OuterSources() const { return outer_sources_; }
-  // The table if all rows come from a single one, else null.
-  [[nodiscard]] TnxSqlTableProxy* OnlyTable() const {
-    return sources_.size() == 1 && outer_sources_.empty() ? &sources_.front()->Table() : nullptr;
-  }
-  // True if the column belongs to one of these tables.
-  [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
+  // The tables of the FROM list and the conditions for their rows.
+  [[nodiscard]] const SourceRows& Sources() const { return *sources_; }
 
   // The following functions need bound names.
 
-  // The WHERE combined with those of merged queries; null when there is none. With outer sources,
-  // only the part that doesn't name them.
-  [[nodiscard]] TnxSqlCondExp* Condition() const;
-  // With outer sources, the whole condition.
-  [[nodiscard]] TnxSqlCondExp* LastCondition() const {
-    return static_cast<TnxSqlCondExp*>(last_condition_.Get());
-  }
-  [[nodiscard]] TnxSqlCondExp* WholeCondition() const {
-    return outer_sources_.empty() ? Condition() : LastCondition();
-  }
-  // The source column that a column of the result shows; null for an expression.
-  [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
-  // The expression that the column shows; null for a source column.
-  [[nodiscard]] TnxSqlExprNode* ExpressionOf(size_t result_column) const;
-  // False if a query above is known to want no row.
-  [[nodiscard]] bool MayHaveRows() const;
-  [[nodiscard]] bool IsResult(const TnxSqlTableProxy& table) const;
+  // What a column of the result shows.
+  [[nodiscard]] const ColumnSource& SourceOf(size_t result_column) const;
   void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
   void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) override;
 
@@ -163,31 +125,24 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   void CheckUseAsTable() const override;
   bool SimplifyStep(TnxSqlContext& context) override;
 
-  void OpenTables(TnxSqlContext& context);
-  void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
-  void MakeJoinsInner(TnxSqlContext& context);
-  void SplitCondition(TnxSqlContext& context);
   [[nodiscard]] bool SeesTables(const TnxSqlNode& asker) const;
   void SaveResult(TnxSqlContext& context, StatementResult& result);
   Variant FindScalarValue(TnxSqlContext& context);
   std::unique_ptr<SemiJoin> MakeSemiJoin(TnxSqlContext& context, TestedColumn tested);
 
-  size_t open_items_ = 0;
-  std::vector<TnxSqlTableRef*> sources_;
-  std::vector<OuterSource> outer_sources_;
-  Children<TnxSqlCondExp> outer_conditions_{this};
-  FromParts::Restrictions merged_conditions_;
-  std::vector<const TnxSqlSELECT*> merged_queries_;
-  OptionalChild<TnxSqlCondExp> last_condition_{this};
-  std::vector<std::unique_ptr<Pushdown>> from_above_;
-  OptionalChild<TnxSqlCondExp> condition_{this};  // empty if it is the WHERE as written
+  // What the SELECT remembers as a subquery, as long as it is bound.
+  struct SubqueryState {
+    std::unique_ptr<ColumnEquality> equality;            // of the next one, for IN
+    std::optional<std::unique_ptr<SemiJoin>> semi_join;  // once it was asked for
+    KnownResults known;                                  // of HasRows or GetScalarValue
+    std::optional<RowOrder> key_order;
+    const RowOrder* sorted_by = nullptr;
+    uint64_t sorted_run = 0;
+  };
+
+  std::unique_ptr<SourceRows> sources_;  // never null; made anew when the binding is cleared
   std::unique_ptr<BoundSelect> bound_;
-  std::unique_ptr<ColumnEquality> equality_;            // of the next one, for IN
-  std::optional<std::unique_ptr<SemiJoin>> semi_join_;  // once it was asked for
-  KnownResults known_;                                  // of HasRows or GetScalarValue
-  std::optional<RowOrder> key_order_;
-  const RowOrder* sorted_by_ = nullptr;
-  uint64_t sorted_run_ = 0;
+  SubqueryState subquery_;
 };
 
 // Makes "SELECT * FROM item".

@@ -30,7 +30,7 @@ SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
                            const ResultColumns& columns, const std::vector<TnxSqlFieldProxy*>& keys,
                            const std::vector<TnxSqlAggregate*>& aggregates, SourceRows& rows)
     : select_(select), columns_(columns), aggregates_(aggregates), rows_(rows) {
-  if (select.OnlyTable() != nullptr && ShowsOrderOfReading(select)) {
+  if (rows_.OnlyTable() != nullptr && ShowsOrderOfReading(select)) {
     for (const TnxSqlFieldProxy* key : keys)
       row_order_.push_back({.column = key, .locale = key->GetLocaleDescriptor()});
   }
@@ -43,7 +43,7 @@ SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
                 std::ranges::any_of(columns.All(), [&](const ResultColumns::Column& column) {
                   return calls(column.source.expression);
                 });
-  const bool once = aggregates_call || calls(select.Condition());
+  const bool once = aggregates_call || calls(rows_.Condition());
   grouping_.emplace(context, keys, aggregates, once);
   any_order_ = !once && std::ranges::none_of(aggregates, [&](TnxSqlAggregate* aggregate) {
     return DependsOnOrder(context, *aggregate);
@@ -54,7 +54,7 @@ SelectGroups::SelectGroups(TnxSqlContext& context, TnxSqlSELECT& select,
   if (extremes_.size() < aggregates.size()) extremes_.clear();
   // The rows of a function or a derived table have no index. Trying would make them twice.
   only_extreme_ = extremes_.size() == 1 && any_order_ && SelectsOnly(*aggregates.front()) &&
-                  !select.OnlyTable()->IsResult() && !select.top_count.IsWritten() &&
+                  !rows_.OnlyTable()->IsResult() && !select.top_count.IsWritten() &&
                   select.into.Empty();
 }
 
@@ -66,26 +66,26 @@ bool SelectGroups::SelectsOnly(const TnxSqlAggregate& aggregate) const {
 
 bool SelectGroups::OnlyCountsRows() const {
   return !select_.group_by && aggregates_.size() == 1 && !aggregates_.front()->argument &&
-         select_.OnlyTable() != nullptr && select_.Condition() == nullptr &&
+         rows_.OnlyTable() != nullptr && rows_.Condition() == nullptr &&
          SelectsOnly(*aggregates_.front());
 }
 
 TnxSqlFieldProxy* SelectGroups::OnlyCountedColumn(TnxSqlContext& context) const {
-  if (select_.group_by || aggregates_.size() != 1 || select_.OnlyTable() == nullptr) return nullptr;
+  if (select_.group_by || aggregates_.size() != 1 || rows_.OnlyTable() == nullptr) return nullptr;
   const TnxSqlAggregate& aggregate = *aggregates_.front();
   if (aggregate.kind != AggregateKind::kCount || !aggregate.distinct || !SelectsOnly(aggregate))
     return nullptr;
   TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
-  return column != nullptr && select_.Owns(*column) ? column : nullptr;
+  return column != nullptr && rows_.Owns(*column) ? column : nullptr;
 }
 
 std::optional<OrderKey> SelectGroups::KeyOfExtreme(TnxSqlContext& context,
                                                    const TnxSqlAggregate& aggregate) const {
-  if (select_.group_by || select_.OnlyTable() == nullptr) return std::nullopt;
+  if (select_.group_by || rows_.OnlyTable() == nullptr) return std::nullopt;
   if (aggregate.kind != AggregateKind::kMin && aggregate.kind != AggregateKind::kMax)
     return std::nullopt;
   const TnxSqlFieldProxy* column = aggregate.argument->GetFieldProxy(context);
-  if (column == nullptr || !select_.Owns(*column)) return std::nullopt;
+  if (column == nullptr || !rows_.Owns(*column)) return std::nullopt;
   // An index orders 8-bit text without a locale by its bytes, but MIN compares the characters.
   const bool is_text = IsCharacterFieldType(column->GetType());
   if (is_text && column->GetLocale() == 0 && column->GetType() != TnxFieldType::nxtWideString)
@@ -113,8 +113,8 @@ std::optional<Variant> SelectGroups::FindExtreme(TnxSqlContext& context) {
 // Gives the sink all rows, or those that are enough for "SELECT MIN(born), MAX(born) FROM pupils".
 void SelectGroups::BuildRows(TnxSqlContext& context, bool any_order, RowSink sink) {
   // With a WHERE, an index may read many rows before one passes. One MIN or MAX is worth that risk.
-  const bool one_for_each = extremes_.size() == 1 ||
-                            (extremes_.size() > 1 && any_order_ && select_.Condition() == nullptr);
+  const bool one_for_each =
+      extremes_.size() == 1 || (extremes_.size() > 1 && any_order_ && rows_.Condition() == nullptr);
   if (!one_for_each) {
     rows_.Build(context, {.order = row_order_, .any_order = any_order}, sink);
     return;

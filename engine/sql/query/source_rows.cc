@@ -1,51 +1,182 @@
 #include "engine/sql/query/source_rows.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
 #include <utility>
 
+#include "engine/sql/query/pushdown.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/wanted_partners.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
+namespace {
+
+void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
+  for (size_t i = 0; &from.items[i] != &item; ++i) {
+    const TnxSqlTableRef& other = from.items[i];
+    if (!item.alias.Empty() && item.alias == other.alias) {
+      RaiseStatementError(fmt::format("Ambiguous table reference:{}{}", item.alias.Text(),
+                                      item.alias.PositionText()));
+    }
+    if (item.alias.Empty() && other.alias.Empty() && !item.table.Empty() &&
+        item.table == other.table)
+      throw EnxInternalSQLException("Ambiguous table reference: " + item.table.Text());
+  }
+  if (!item.query || !item.alias.Empty() || item.query->IsInRoutineOrLoop()) return;
+  if (const auto* select = dynamic_cast<TnxSqlSELECT*>(&item.query->Innermost()))
+    throw EnxInternalSQLException("Correlation name for subquery expected:\r" +
+                                  select->GetSqlText());
+}
+
+}  // namespace
+
+SourceRows::SourceRows(TnxSqlSELECT& select) : select_(select), made_conditions_(&select) {}
+SourceRows::~SourceRows() = default;
+
+void SourceRows::OpenTables(TnxSqlContext& context) {
+  const TnxSqlTableRefList& from = *select_.from;
+  for (; open_items_ < from.items.Count(); ++open_items_) {
+    TnxSqlTableRef& item = from.items[open_items_];
+    CheckName(from, item);
+    item.OpenTable(context);
+    TakeApart(context, select_, item, parts_);
+  }
+}
+
+TnxSqlTableProxy* SourceRows::OnlyTable() const {
+  return parts_.sources.size() == 1 && parts_.outer.empty() ? &parts_.sources.front()->Table()
+                                                            : nullptr;
+}
+
+bool SourceRows::Owns(const TnxSqlFieldProxy& column) const {
+  return HasTable(parts_.sources, &column) ||
+         std::ranges::any_of(parts_.outer, [&](const FromParts::Outer& outer) {
+           return HasTable(outer.tables, &column);
+         });
+}
+
+void SourceRows::CombineConditions(TnxSqlContext& context) {
+  condition_ = static_cast<TnxSqlCondExp*>(select_.where.Get());
+  for (const auto& [condition, scope] : parts_.conditions | std::views::reverse)
+    RestrictBy(*condition, scope);
+  for (FromParts::Outer& outer : parts_.outer) {
+    outer.condition = &made_conditions_.Add();
+    outer.condition->terms.Add();
+    for (const auto& [condition, scope] : outer.on | std::views::reverse)
+      outer.condition->RestrictBy(*condition, scope);
+  }
+  MakeJoinsInner(context);
+  if (!parts_.outer.empty()) SplitCondition(context);
+}
+
+void SourceRows::RestrictBy(std::unique_ptr<Pushdown> from_above) {
+  if (from_above->Part() != nullptr) RestrictBy(*from_above->Part(), nullptr);
+  from_above_.push_back(std::move(from_above));
+}
+
+void SourceRows::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope) {
+  if (condition_ == nullptr) {
+    (condition_ = &made_conditions_.Add())->terms.Add();
+  } else if (condition_ == select_.where.Get()) {
+    condition_ = &made_conditions_.Add(Clone(*condition_));
+  }
+  condition_->RestrictBy(condition, scope);
+}
+
+// Turns an outer join into an inner one if the condition refuses its missing rows. Otherwise "c"
+// and the first table of this view would be multiplied, since nothing else connects them:
+//
+//   CREATE VIEW v AS SELECT a.id, b.c FROM a LEFT JOIN b ON b.a = a.id
+//   SELECT TOP 10 ... FROM c, v WHERE v.c = c.id
+void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
+  // An ON that becomes part of the condition may need the rows of an earlier table.
+  for (size_t i = parts_.outer.size(); condition_ != nullptr && i-- > 0;) {
+    const FromParts::Outer outer = parts_.outer[i];
+    const auto is_column = [&](TnxSqlFieldRef& name) {
+      return HasTable(outer.tables, name.Column(context));
+    };
+    const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
+    // Nothing tells whether the ON or what is merged already keeps rows away from the other.
+    const bool needs_order = outer.condition->MayFail() && condition_->MayFail();
+    if (outer.condition->terms.Count() > 1 || needs_order || !NeedsRow(*condition_, is_null))
+      continue;
+    RestrictBy(*outer.condition, nullptr);
+    parts_.sources.insert(parts_.sources.end(), outer.tables.begin(), outer.tables.end());
+    parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
+  }
+}
+
+// Leaves in `condition_` what names no table of an outer join, so that it is tested first. But a
+// factor that may fail stays behind the factors that may keep rows away from it.
+void SourceRows::SplitCondition(TnxSqlContext& context) {
+  last_condition_ = condition_;
+  if (condition_ == nullptr) return;
+  condition_ = &made_conditions_.Add(Clone(*last_condition_));
+  const auto is_outer = [&](TnxSqlCondFactor& factor) {
+    return std::ranges::any_of(parts_.outer, [&](const FromParts::Outer& outer) {
+      return std::ranges::any_of(outer.tables, [&](const TnxSqlTableRef* table) {
+        return factor.DependsOnTable(context, table->Table());
+      });
+    });
+  };
+  for (const auto& term : condition_->terms) {
+    bool removed = false;
+    term->factors.RemoveIf([&](TnxSqlCondFactor& factor) {
+      const bool later = is_outer(factor) || (removed && factor.MayFail());
+      removed |= later;
+      return later;
+    });
+    if (term->factors.Empty()) {
+      condition_ = nullptr;
+      return;
+    }
+  }
+}
+
+bool SourceRows::Tests(const TnxSqlCondExp& from_above) const {
+  return std::ranges::any_of(from_above_, [&](const auto& one) { return one->Covers(from_above); });
+}
 
 void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWanted>& first) {
   if (!builder_) MakeBuilder(context);
-  if (first && select_.OnlyTable() != nullptr) {
-    QueryNode* query = select_.Sources().front()->Query();
+  if (first && OnlyTable() != nullptr) {
+    QueryNode* query = parts_.sources.front()->Query();
     if (query != nullptr && context.optimize) query->ExpectFirstRows(context, *first);
   }
-  for (TnxSqlTableRef* source : select_.Sources()) source->Refresh(context);
-  for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources()) {
-    for (TnxSqlTableRef* table : source.tables) table->Refresh(context);
+  for (TnxSqlTableRef* source : parts_.sources) source->Refresh(context);
+  for (const FromParts::Outer& outer : parts_.outer) {
+    for (TnxSqlTableRef* table : outer.tables) table->Refresh(context);
   }
   rows_read_ = 0;
 }
 
 void SourceRows::MakeBuilder(TnxSqlContext& context) {
-  const std::span<TnxSqlTableRef* const> sources = select_.Sources();
   TableExpression rows{.kind = TableExpression::Kind::kSelect,
                        .owner = &select_,
                        .tables = {},
-                       .condition = select_.Condition(),
+                       .condition = condition_,
                        .subquery_operand = select_.IsSubqueryOperand(),
                        .correlated = select_.IsCorrelated(context),
-                       .as_stored = sources.size() == 1 && select_.from->items[0].wrapped &&
+                       .as_stored = parts_.sources.size() == 1 && select_.from->items[0].wrapped &&
                                     ShowsOrderOfReading(select_)};
-  for (TnxSqlTableRef* source : sources) {
+  for (TnxSqlTableRef* source : parts_.sources) {
     rows.tables.push_back(&source->Table());
     ExpectRows(context, *source, rows.condition);
   }
-  for (const auto& [tables, on] : select_.OuterSources()) {
-    TableExpression::OuterTables& outer = rows.outer_tables.emplace_back();
-    outer.on = on;
-    for (TnxSqlTableRef* table : tables) {
-      outer.tables.push_back(&table->Table());
-      ExpectRows(context, *table, on);
+  for (const FromParts::Outer& outer : parts_.outer) {
+    TableExpression::OuterTables& tables = rows.outer_tables.emplace_back();
+    tables.on = outer.condition;
+    for (TnxSqlTableRef* table : outer.tables) {
+      tables.tables.push_back(&table->Table());
+      ExpectRows(context, *table, outer.condition);
     }
   }
-  rows.last_condition = select_.LastCondition();
-  if (sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
+  rows.last_condition = last_condition_;
+  if (parts_.sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
   }
@@ -59,7 +190,7 @@ void SourceRows::ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source
   const auto itself = [](const TnxSqlFieldProxy& named) { return &named; };
   source.Query()->ExpectCondition(context, {condition, itself});
   if (auto wanted = FindWantedPartners(context, select_, source, *condition))
-    source.Query()->ExpectCondition(context, {&wanted_partners_.Add(std::move(wanted)), itself});
+    source.Query()->ExpectCondition(context, {&made_conditions_.Add(std::move(wanted)), itself});
 }
 
 std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& context) const {
@@ -76,18 +207,20 @@ std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& con
         columns.push_back(name.Column(context));
     });
   };
-  add_names(select_.Condition());
-  add_names(select_.LastCondition());
-  for (const TnxSqlSELECT::OuterSource& source : select_.OuterSources()) add_names(source.on);
+  add_names(condition_);
+  add_names(last_condition_);
+  for (const FromParts::Outer& outer : parts_.outer) add_names(outer.condition);
   return columns;
 }
 
 RowsBuilt SourceRows::Build(TnxSqlContext& context, RowRequest request, RowSink sink) {
-  TnxSqlCondExp* condition = select_.Condition();
-  if (condition != nullptr && condition->IsConstant(context) &&
-      condition->Test(context) != TnxSqlTriState::kTrue)
+  const auto wants_none = [](const auto& pushdown) {
+    return pushdown->KnowsValues() && !pushdown->MayPass();
+  };
+  if ((condition_ != nullptr && condition_->IsConstant(context) &&
+       condition_->Test(context) != TnxSqlTriState::kTrue) ||
+      std::ranges::any_of(from_above_, wants_none))
     return {};
-  if (!select_.MayHaveRows()) return {};
   request.one_by_one = one_by_one_;
   const RowsBuilt built = builder_->BuildRows(context, request, sink);
   rows_read_ = built.rows_read;

@@ -1,20 +1,63 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
+#include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/row_builder.h"
-#include "engine/sql/query/select.h"
+#include "engine/sql/query/from_parts.h"
+#include "engine/sql/query/query_node.h"
 
 namespace nx {
 
-// The rows of a SELECT's tables for which its condition is true. All other steps of the SELECT
-// begin with these rows. The SELECT must be bound and outlive this object.
+class Pushdown;
+
+// What a SELECT reads: the rows of its tables for which its condition is true. All other steps of
+// the SELECT begin with these rows.
+//
+// Made anew for each binding of the SELECT, which opens the tables, binds all names, and then calls
+// CombineConditions.
 class SourceRows {
  public:
-  explicit SourceRows(TnxSqlSELECT& select) : select_(select), wanted_partners_(&select) {}
+  explicit SourceRows(TnxSqlSELECT& select);
+  ~SourceRows();
 
+  // Opens the FROM items that aren't open yet.
+  void OpenTables(TnxSqlContext& context);
+
+  // The following functions need open tables.
+
+  // The tables whose rows are joined. These are the FROM items, with two exceptions. A view or
+  // derived table that was merged is replaced by the tables of its query. An outer join that was
+  // taken apart is replaced by its first tables.
+  [[nodiscard]] const std::vector<TnxSqlTableRef*>& Tables() const { return parts_.sources; }
+  // Each "LEFT JOIN (tables) ON condition" that comes after the join of all these tables.
+  [[nodiscard]] std::span<const FromParts::Outer> OuterJoins() const { return parts_.outer; }
+  // The queries of the views and derived tables that were merged, also of those inside them.
+  [[nodiscard]] std::span<const TnxSqlSELECT* const> MergedQueries() const { return parts_.merged; }
+  // The table if all rows come from a single one, else null.
+  [[nodiscard]] TnxSqlTableProxy* OnlyTable() const;
+  // True if the column belongs to any of the tables.
+  [[nodiscard]] bool Owns(const TnxSqlFieldProxy& column) const;
+
+  // Combines the WHERE with the conditions of merged queries and outer joins. Needs bound names.
+  void CombineConditions(TnxSqlContext& context);
+
+  // The following functions need combined conditions.
+
+  // Null if there is none. With outer joins, only the part that names none of their tables.
+  [[nodiscard]] TnxSqlCondExp* Condition() const { return condition_; }
+  [[nodiscard]] TnxSqlCondExp* WholeCondition() const {
+    return parts_.outer.empty() ? condition_ : last_condition_;
+  }
+  // Adds what a query above lets the SELECT test.
+  void RestrictBy(std::unique_ptr<Pushdown> from_above);
+  // True if all rows pass this condition of a query above.
+  [[nodiscard]] bool Tests(const TnxSqlCondExp& from_above) const;
   // Tells that the columns won't be read, as under EXISTS.
   void ExpectNoReader() { read_ = false; }
   // Tells that stored functions will be called for each row, so that rows must come one by one.
@@ -28,13 +71,21 @@ class SourceRows {
   [[nodiscard]] uint64_t RowsRead() const { return rows_read_; }
 
  private:
+  void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
+  void MakeJoinsInner(TnxSqlContext& context);
+  void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
   // Tells a view or another query which of its rows are needed.
   void ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source, TnxSqlCondExp* condition);
   [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
 
   TnxSqlSELECT& select_;
-  Children<TnxSqlCondExp> wanted_partners_;
+  size_t open_items_ = 0;
+  FromParts parts_;
+  std::vector<std::unique_ptr<Pushdown>> from_above_;
+  Children<TnxSqlCondExp> made_conditions_;
+  TnxSqlCondExp* condition_ = nullptr;       // the WHERE as written, or one that was made
+  TnxSqlCondExp* last_condition_ = nullptr;  // with outer joins: what their rows must pass
   bool read_ = true;
   bool one_by_one_ = false;
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run

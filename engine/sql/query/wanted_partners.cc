@@ -26,8 +26,8 @@ using Items = std::vector<const TnxSqlTableRef*>;
 // index finds few rows.
 class SearchedTables {
  public:
-  SearchedTables(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSqlCondFactor& reader)
-      : context_(context), select_(select), reader_(reader) {}
+  SearchedTables(TnxSqlContext& context, const SourceRows& sources, const TnxSqlCondFactor& reader)
+      : context_(context), sources_(sources), reader_(reader) {}
 
   // Empty if there are none.
   [[nodiscard]] Items From(const TnxSqlTableProxy& table) {
@@ -45,7 +45,7 @@ class SearchedTables {
   [[nodiscard]] bool IsAbout(TnxSqlCondFactor& factor, const Items& items) const;
 
   TnxSqlContext& context_;
-  const TnxSqlSELECT& select_;
+  const SourceRows& sources_;
   const TnxSqlCondFactor& reader_;
   std::vector<const TnxSqlTableProxy*> seen_;
 };
@@ -70,8 +70,8 @@ bool SearchedTables::Extend(Items& path, const TnxSqlTableProxy& table) {
 
 // The item of the SELECT that is the table itself, if its name means the same in the reader.
 const TnxSqlTableRef* SearchedTables::ItemOf(const TnxSqlTableProxy& table) const {
-  Items items(select_.Sources().begin(), select_.Sources().end());
-  for (const auto& outer : select_.OuterSources())
+  Items items(sources_.Tables().begin(), sources_.Tables().end());
+  for (const FromParts::Outer& outer : sources_.OuterJoins())
     items.insert(items.end(), outer.tables.begin(), outer.tables.end());
   const auto found = std::ranges::find(
       items, &table, [](const auto* item) { return &std::as_const(item->Table()); });
@@ -89,9 +89,9 @@ Factors SearchedTables::FactorsFor(const Items& items) const {
       if (!factor->MayFail()) factors.push_back(&*factor);
     }
   };
-  add(select_.Condition());
-  for (const auto& [tables, on] : select_.OuterSources()) {
-    if (std::ranges::find_first_of(items, tables) != items.end()) add(on);
+  add(sources_.Condition());
+  for (const FromParts::Outer& outer : sources_.OuterJoins()) {
+    if (std::ranges::find_first_of(items, outer.tables) != items.end()) add(outer.condition);
   }
   return factors;
 }
@@ -172,7 +172,7 @@ std::unique_ptr<TnxSqlCondExp> FindWantedPartners(TnxSqlContext& context,
     if (!relation || !relation->IsIntegral()) continue;
     for (const TnxSqlSELECT* around = &select; around != nullptr;
          around = around->FindParentOfType<TnxSqlSELECT>()) {
-      SearchedTables tables(context, *around, *factor);
+      SearchedTables tables(context, around->Sources(), *factor);
       const Items items = tables.From(relation->other->Table());
       if (items.empty()) continue;
       const TnxSqlCPSimple& equality = *factor->Comparison();
