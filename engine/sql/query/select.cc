@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "engine/server/session/server_database.h"
@@ -12,7 +11,6 @@
 #include "engine/sql/plan/join/semi_join.h"
 #include "engine/sql/query/bound_select.h"
 #include "engine/sql/query/column_equality.h"
-#include "engine/sql/query/join.h"
 #include "engine/sql/query/live_select.h"
 #include "engine/sql/query/merging.h"
 #include "engine/sql/query/pushdown.h"
@@ -154,7 +152,35 @@ bool TnxSqlSELECT::ShowsAllOf(std::string_view table) {
          });
 }
 
-// Binding
+// Preparing and binding
+
+bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context, *this); }
+
+TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
+  // In a copied SELECT, a name may have been asked for before. That has opened the FROM item which
+  // Settle exchanges.
+  if (!sources_->Tables().empty() && flattening.MayJoin()) ClearBinding();
+  flattening.Settle(context, *this);
+  sources_->OpenTables(context);
+  for (const auto& item : selection->items) {
+    if (item->Star() == nullptr) BindAll(context, *item);
+  }
+  for (TnxSqlNode* clause :
+       {top_count.expression.Get(), top_start.expression.Get(), where.Get(), having.Get()}) {
+    if (clause != nullptr) BindAll(context, *clause);
+  }
+  if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
+  if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
+  sources_->CombineConditions(context);
+  bound_ = std::make_unique<BoundSelect>(context, *this, *sources_);
+  return bound_->Result();
+}
+
+void TnxSqlSELECT::Unbind() {
+  bound_.reset();
+  sources_ = std::make_unique<SourceRows>(*this);
+  subquery_ = {};
+}
 
 bool TnxSqlSELECT::SeesTables(const TnxSqlNode& asker) const {
   const TnxSqlNode* clause = &asker;
@@ -225,37 +251,7 @@ bool TnxSqlSELECT::IsGrouped() const {
   return group_by || having || std::ranges::any_of(selection->items, aggregates);
 }
 
-TnxSqlTableProxy& TnxSqlSELECT::Bind(TnxSqlContext& context) {
-  // In a copied SELECT, a name may have been asked for before. That has opened the FROM item which
-  // Settle exchanges.
-  if (!sources_->Tables().empty() && flattening.MayJoin()) ClearBinding();
-  flattening.Settle(context, *this);
-  sources_->OpenTables(context);
-  for (const auto& item : selection->items) {
-    if (item->Star() == nullptr) BindAll(context, *item);
-  }
-  for (TnxSqlNode* clause :
-       {top_count.expression.Get(), top_start.expression.Get(), where.Get(), having.Get()}) {
-    if (clause != nullptr) BindAll(context, *clause);
-  }
-  if (where) where->CheckResultType(context, TnxFieldType::nxtBoolean);
-  if (having) having->CheckResultType(context, TnxFieldType::nxtBoolean);
-  sources_->CombineConditions(context);
-  bound_ = std::make_unique<BoundSelect>(context, *this, *sources_);
-  return bound_->Result();
-}
-
-void TnxSqlSELECT::Unbind() {
-  bound_.reset();
-  sources_ = std::make_unique<SourceRows>(*this);
-  subquery_ = {};
-}
-
-bool TnxSqlSELECT::SimplifyStep(TnxSqlContext& context) { return Rewrite(context, *this); }
-
 // Running
-
-uint64_t TnxSqlSELECT::Fill(TnxSqlContext& context) { return bound_->Fill(context); }
 
 void TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
   if (!into.Empty())
@@ -268,6 +264,8 @@ void TnxSqlSELECT::Execute(TnxSqlContext& context, StatementResult& result) {
   QueryNode::Execute(context, result);
   if (!into.Empty()) SaveResult(context, result);
 }
+
+uint64_t TnxSqlSELECT::Fill(TnxSqlContext& context) { return bound_->Fill(context); }
 
 void TnxSqlSELECT::SaveResult(TnxSqlContext& context, StatementResult& result) {
   const auto rows = ProxyOfResult(context.Database(), result.cursor.Take());
