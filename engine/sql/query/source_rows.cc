@@ -60,31 +60,25 @@ bool SourceRows::Owns(const TnxSqlFieldProxy& column) const {
 }
 
 void SourceRows::CombineConditions(TnxSqlContext& context) {
-  condition_ = static_cast<TnxSqlCondExp*>(select_.where.Get());
-  for (const auto& [condition, scope] : parts_.conditions | std::views::reverse)
-    RestrictBy(*condition, scope);
-  for (FromParts::Outer& outer : parts_.outer) {
-    outer.condition = &made_conditions_.Add();
-    outer.condition->terms.Add();
-    for (const auto& [condition, scope] : outer.on | std::views::reverse)
-      outer.condition->RestrictBy(*condition, scope);
-  }
+  condition_ = Restrict(static_cast<TnxSqlCondExp*>(select_.where.Get()), parts_.conditions);
+  for (FromParts::Outer& outer : parts_.outer) outer.condition = Restrict(nullptr, outer.on);
   MakeJoinsInner(context);
   if (!parts_.outer.empty()) SplitCondition(context);
 }
 
 void SourceRows::RestrictBy(std::unique_ptr<Pushdown> from_above) {
-  if (from_above->Part() != nullptr) RestrictBy(*from_above->Part(), nullptr);
+  if (from_above->Part() != nullptr)
+    condition_ = Restrict(condition_, {{from_above->Part(), nullptr}});
   from_above_.push_back(std::move(from_above));
 }
 
-void SourceRows::RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope) {
-  if (condition_ == nullptr) {
-    (condition_ = &made_conditions_.Add())->terms.Add();
-  } else if (condition_ == select_.where.Get()) {
-    condition_ = &made_conditions_.Add(Clone(*condition_));
-  }
-  condition_->RestrictBy(condition, scope);
+TnxSqlCondExp* SourceRows::Restrict(TnxSqlCondExp* condition, const FromParts::Restrictions& by) {
+  if (by.empty()) return condition;
+  TnxSqlCondExp& both = made_conditions_.Add(
+      condition != nullptr ? Clone(*condition) : std::make_unique<TnxSqlCondExp>());
+  if (condition == nullptr) both.terms.Add();
+  for (const auto& [added, scope] : by | std::views::reverse) both.RestrictBy(*added, scope);
+  return &both;
 }
 
 // Turns an outer join into an inner one if the condition refuses its missing rows. Otherwise "c"
@@ -104,7 +98,7 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
     const bool needs_order = outer.condition->MayFail() && condition_->MayFail();
     if (outer.condition->terms.Count() > 1 || needs_order || !NeedsRow(*condition_, is_null))
       continue;
-    RestrictBy(*outer.condition, nullptr);
+    condition_ = Restrict(condition_, {{outer.condition, nullptr}});
     parts_.sources.insert(parts_.sources.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
   }

@@ -71,7 +71,8 @@ class SourceRows {
   [[nodiscard]] uint64_t RowsRead() const { return rows_read_; }
 
  private:
-  void RestrictBy(const TnxSqlCondExp& condition, TnxSqlNode* scope);
+  // Returns a condition that is true where the given one, which may be null, and all others are.
+  TnxSqlCondExp* Restrict(TnxSqlCondExp* condition, const FromParts::Restrictions& by);
   void MakeJoinsInner(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
