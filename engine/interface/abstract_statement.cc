@@ -1,34 +1,21 @@
 #include "engine/interface/abstract_statement.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "engine/base/locale/code_page.h"
-#include "engine/base/stream/stream.h"
-#include "engine/interface/abstract_cursor.h"
+#include "engine/base/text.h"
 #include "engine/interface/statement_parameters.h"
 
 namespace nx {
 
-StatementAnswer ReadAnswer(std::shared_ptr<TnxAbstractCursor> rows, TnxMemoryStream& reply) {
-  Opened<TnxAbstractCursor> unread = std::move(rows);
-  Bytes rest = std::as_const(reply).Memory().subspan(static_cast<size_t>(reply.Position()));
-  const auto take = [&](size_t size) {
-    if (size > rest.size()) throw EnxBaseException(ErrorCode::kIncompatibleStream);
-    return std::exchange(rest, rest.subspan(size)).first(size);
-  };
-  const auto number = [&] { return Load<int32_t>(take(sizeof(int32_t))); };
-  StatementAnswer answer;
-  if (unread) {
-    answer.live = Load<uint8_t>(take(1)) != 0;
-    take(sizeof(int32_t));  // the number of the result's index
-  } else {
-    answer.rows_affected = number();
-  }
-  answer.records_read = number();
-  for (int32_t lines = number(); lines > 0; --lines)
-    answer.log.push_back(FromAnsi(AnsiText(take(static_cast<uint32_t>(number())))));
-  answer.rows = unread.Release();
-  return answer;
+bool StaysKnown(std::string_view text) {
+  constexpr size_t kLongest = 4096;
+  constexpr std::string_view kVerbs[] = {"SELECT", "INSERT", "UPDATE", "DELETE"};
+  text = Trim(text);
+  return text.size() <= kLongest && text.find_first_of("#;") == text.npos &&
+         std::ranges::any_of(kVerbs, [&](std::string_view verb) {
+           return EqualIgnoringAsciiCase(text.substr(0, verb.size()), verb);
+         });
 }
 
 ErrorCode TnxAbstractStatement::Run(std::span<const ParameterValue> values, TnxOpenMode open_mode,

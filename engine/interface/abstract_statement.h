@@ -5,27 +5,17 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "engine/interface/abstract_database.h"
+#include "engine/interface/statement_reply.h"
 
 namespace nx {
 
-class TnxMemoryStream;
 struct ParameterValue;
 
-// What a run of a statement gives.
-struct StatementAnswer {
-  std::shared_ptr<TnxAbstractCursor> rows;  // the caller's to close; null where there are none
-  bool live = false;                        // the rows are a view of the table itself
-  int32_t rows_affected = 0;                // 0 where there are rows
-  int32_t records_read = 0;
-  std::vector<std::string> log;  // of a text that begins with #L+
-};
-
-// The answer with these rows whose other parts the reply of Exec says. Closes the rows if the reply
-// is damaged.
-StatementAnswer ReadAnswer(std::shared_ptr<TnxAbstractCursor> rows, TnxMemoryStream& reply);
+// True for a single query or change without switches and "#" tables. From the moment when a client
+// has prepared such a text, its database knows it, and has it ready for who sends it again.
+[[nodiscard]] bool StaysKnown(std::string_view text);
 
 // One SQL text or stored procedure of a database, prepared once and run any number of times.
 //

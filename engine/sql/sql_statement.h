@@ -7,23 +7,15 @@
 #include <vector>
 
 #include "engine/server/session/server_statement.h"
-#include "engine/sql/known_texts.h"
-#include "engine/sql/routine/procedure.h"
+#include "engine/sql/prepared_text.h"
 
 namespace nx {
 
 class TnxSqlEngine;
 
-// A text or a stored procedure that a client prepares and runs. It keeps its tables and its plan
-// from one run to the next, without being in anybody's way meanwhile.
-//
-// The answer of Exec, in numbers of 4 bytes; a text is its length and its bytes in the ANSI code
-// page. The stream is left at the mark, from where ReadAnswer goes on.
-//
-//   with rows:     cursor ID, dictionary | live (1 byte), index (from version 20000 on), tail
-//   without rows:  0 | rows affected, tail
-//   tail:          records read, count of log lines, each as a text
-//   a failure:     its message as a text, and nothing else; likewise behind Prepare
+// A text or a stored procedure that a client prepares and runs. Tells extenders and the log of each
+// step, and what the steps have written into their streams (see statement_reply.h). The work itself
+// is up to PreparedText.
 class TnxSqlStatement final : public TnxServerStatement {
  public:
   TnxSqlStatement(TnxSqlEngine& engine, TnxServerDatabase& database, uint32_t timeout)
@@ -43,8 +35,6 @@ class TnxSqlStatement final : public TnxServerStatement {
 
   void Unprepare() noexcept;
   void PrepareText();
-  void PrepareStoredProc();
-  void LoadStoredProc();
   // Each parameter is one that ValueOfParameter takes.
   template <typename Parameters>
   void SetParameters(const Parameters& params);
@@ -56,22 +46,17 @@ class TnxSqlStatement final : public TnxServerStatement {
   // the reply, and may be null.
   [[nodiscard]] ErrorCode Execute(StatementAnswer& answer, TnxOpenMode open_mode, TnxStream* stream,
                                   Failure& failure);
-  StatementAnswer RunPrepared(TnxOpenMode open_mode, TnxStream* stream);
-  void RunWithTables(StatementResult& result);
-  // The answer's rows are still apart, and may be null.
-  void WriteReply(const StatementAnswer& answer, TnxServerBaseCursor* rows, TnxStream& stream);
-  void WriteDescription(const TnxServerBaseCursor& rows, int32_t version, TnxStream& stream);
+  void RunPrepared(StatementAnswer& answer, TnxOpenMode open_mode, TnxStream* stream);
   // For the exception that is being handled.
   [[nodiscard]] ErrorCode ReportFailure(std::string& message);
 
+  [[nodiscard]] bool RunsProcedure() const { return prepared_ && prepared_->IsProcedure(); }
+
   TnxSqlEngine& engine_;
-  TnxSqlDatabaseProxy* database_ = nullptr;
-  std::string text_;  // or the name of the procedure
-  // Null before Prepare. One that runs a stored procedure has no block. The procedure is loaded
-  // again after a routine has changed.
-  std::shared_ptr<PreparedText> prepared_;
-  [[nodiscard]] bool RunsProcedure() const { return prepared_ && !prepared_->block; }
-  std::unique_ptr<TnxSqlCREATEPROC> procedure_;
+  TnxSqlDatabaseProxy* database_ = nullptr;  // null if it has prepared nothing itself
+  std::string text_;                         // or the name of the procedure
+  std::shared_ptr<PreparedText> prepared_;   // null before Prepare
+  std::vector<TypedValue> values_;           // of the parameters
 };
 
 }  // namespace nx

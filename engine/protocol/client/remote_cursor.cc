@@ -64,16 +64,17 @@ void TnxRemoteCursor::CopyFrom(const TnxRemoteCursor& original) {
 }
 
 void TnxRemoteCursor::ReadTable(TnxStream& stream) {
-  dictionary_ = std::make_shared<TnxDataDictionary>();
-  dictionary_->ReadFromStream(stream, name_);
-  table_ = &dictionary_->GetChild(SplitAtFirst(name_, ':').second);
-  dictionary_->MakeReadOnly();
+  const auto dictionary = std::make_shared<TnxDataDictionary>();
+  dictionary->ReadFromStream(stream, name_);
+  table_ = &dictionary->GetChild(SplitAtFirst(name_, ':').second);
+  dictionary->MakeReadOnly();
+  dictionary_ = dictionary;
 }
 
-// Behind the dictionary there is a byte that tells whether the result is live, and the index, which
-// may be missing. The caller reads both again.
+// Behind the dictionary there is a byte that tells whether the result is live, and then the index.
+// It may be missing where the table has none. The caller reads both again.
 void TnxRemoteCursor::ReadResult(ResultDictionary& last, TnxMemoryStream& output) {
-  dictionary_ = last.ReadFrom(output);
+  dictionary_ = last.Read(output);
   table_ = dictionary_.get();
   const Bytes behind =
       std::as_const(output).Memory().subspan(static_cast<size_t>(output.Position()));

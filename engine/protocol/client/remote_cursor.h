@@ -12,8 +12,8 @@
 #include "engine/dictionary/key/key_engine.h"
 #include "engine/dictionary/rules/default_value_engine.h"
 #include "engine/interface/abstract_cursor.h"
+#include "engine/interface/statement_reply.h"
 #include "engine/protocol/client/remote_object.h"
-#include "engine/protocol/client/result_dictionary.h"
 #include "engine/protocol/message/record_messages.h"
 
 namespace nx {
@@ -197,8 +197,8 @@ class TnxRemoteCursor final : public RemoteTimed<TnxAbstractCursor> {
   };
 
   const std::string name_;
-  Source source_;                                  // only set until Open
-  std::shared_ptr<TnxDataDictionary> dictionary_;  // read-only, shared with duplicates
+  Source source_;                                        // only set until Open
+  std::shared_ptr<const TnxDataDictionary> dictionary_;  // shared with duplicates
   const TnxBaseTableDescriptor* table_ = nullptr;
   uint32_t record_length_ = 0;
 

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "engine/interface/abstract_database.h"
+#include "engine/interface/statement_reply.h"
 #include "engine/protocol/client/remote_object.h"
-#include "engine/protocol/client/result_dictionary.h"
 
 namespace nx {
 

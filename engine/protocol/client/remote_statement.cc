@@ -1,11 +1,9 @@
 #include "engine/protocol/client/remote_statement.h"
 
-#include <algorithm>
 #include <array>
 #include <optional>
 
 #include "engine/base/scope_exit.h"
-#include "engine/base/text.h"
 #include "engine/interface/statement_parameters.h"
 #include "engine/protocol/client/remote_cursor.h"
 #include "engine/protocol/client/remote_database.h"
@@ -20,18 +18,6 @@ using message::Parameters;
 
 void Empty(TnxStream* stream) {
   if (auto* const memory = dynamic_cast<TnxMemoryStream*>(stream)) memory->Clear();
-}
-
-// True for a single query or change without switches and temporary tables. Others would have to be
-// prepared anew each time.
-bool IsKnownToServer(std::string_view text) {
-  constexpr size_t kLongest = 4096;
-  constexpr std::string_view kVerbs[] = {"SELECT", "INSERT", "UPDATE", "DELETE"};
-  text = Trim(text);
-  return text.size() <= kLongest && text.find_first_of("#;") == text.npos &&
-         std::ranges::any_of(kVerbs, [&](std::string_view verb) {
-           return EqualIgnoringAsciiCase(text.substr(0, verb.size()), verb);
-         });
 }
 
 // Copies the output into the caller's stream. Afterwards that stands at the same position of the
@@ -73,7 +59,7 @@ ErrorCode TnxRemoteStatement::Prepare(TnxStatementType type, std::string_view te
                                       TnxStream* stream) {
   message::Prepare reply{type, text};
   const ErrorCode code = Ask(reply, eaStatementPrepare, type, text, stream);
-  const bool known = code == kSuccess && type == TnxStatementType::stQuery && IsKnownToServer(text);
+  const bool known = code == kSuccess && type == TnxStatementType::stQuery && StaysKnown(text);
   known_text_ = known ? text : std::string_view();
   Empty(stream);
   Deliver(reply.output, stream);

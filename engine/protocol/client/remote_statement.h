@@ -8,7 +8,6 @@
 
 #include "engine/interface/abstract_statement.h"
 #include "engine/protocol/client/remote_object.h"
-#include "engine/protocol/client/result_dictionary.h"
 
 namespace nx {
 
