@@ -77,7 +77,7 @@ StatementAnswer ReadAnswer(std::shared_ptr<TnxAbstractCursor> rows, TnxMemoryStr
   StatementAnswer answer;
   if (unread) {
     answer.live = Load<uint8_t>(take(1)) != 0;
-    (void)number();  // the index
+    if (unread->MinVersion() >= kFirstWithIndexOfRows) (void)number();
   } else {
     answer.rows_affected = number();
   }

@@ -80,6 +80,8 @@ void TnxRemoteCursor::ReadResult(ResultDictionary& last, TnxMemoryStream& output
       std::as_const(output).Memory().subspan(static_cast<size_t>(output.Position()));
   unread_result_ = !behind.empty() && behind[0] == std::byte{0};
   if (table_->IndicesDescriptor() == nullptr) return;
+  if (MinVersion() < kFirstWithIndexOfRows)
+    return nxCheckErrorCode(Get(message::GetIndexID{}, &message::GetIndexID::number, index_));
   if (behind.size() < 1 + sizeof(int32_t)) throw EnxBaseException(kIncompatibleStream);
   index_ = Load<int32_t>(behind, 1);
 }

@@ -16,6 +16,7 @@ namespace {
 
 using enum ErrorCode;
 using enum TnxLockType;
+using enum TnxOpenMode;
 using Numbers = Client::Numbers;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -254,6 +255,34 @@ TEST_F(RemoteCursorTest, OlderServersAreAskedForNoEstimates) {
   front.transport->server_version = 30100;
   Connection old(front.remote, "/db/", 0);
   EXPECT_EQ(option(*Client(old.Database(), "Notes")), std::byte{3});
+}
+
+// Before version 20000 the answer to a SELECT didn't tell which index orders the rows.
+TEST_F(RemoteCursorTest, AnOldServerIsAskedForTheIndexOfALiveResult) {
+  front.transport->server_version = 19999;
+  std::shared_ptr<TnxAbstractSession> old;
+  ASSERT_EQ(front.remote.SessionOpenEx(old, {.client_version = 19999}), kSuccess);
+  const Opened<TnxAbstractSession> close = old;
+  std::shared_ptr<TnxAbstractDatabase> far_away;
+  ASSERT_EQ(old->DatabaseOpen(far_away, "Path", "/db/", nullptr, TnxOpenMode::omReadWrite,
+                              TnxShareMode::smShared, 0),
+            kSuccess);
+  std::shared_ptr<TnxAbstractStatement> statement;
+  ASSERT_EQ(far_away->StatementAlloc(statement, 0), kSuccess);
+  ASSERT_EQ(statement->Prepare({}, "SELECT * FROM Notes ORDER BY Id", nullptr), kSuccess);
+  for (const bool live : {false, true}) {
+    StatementAnswer answer;
+    ASSERT_EQ(statement->Run({}, live ? omReadWrite : omReadOnly, answer), kSuccess)
+        << GetLastConvertedException().message;
+    EXPECT_EQ(answer.live, live);
+    EXPECT_EQ(answer.records_read, live ? 0 : 6);
+    int32_t index = 7;
+    EXPECT_EQ(answer.rows->GetIndexID(index), kSuccess);
+    EXPECT_EQ(index, live ? 0 : -1);
+    Client rows(answer.rows);
+    EXPECT_EQ(rows.Next(), kSuccess);
+    EXPECT_EQ(rows.Get(0), 1);
+  }
 }
 
 TEST_F(RemoteCursorTest, AResultWithoutIndicesNeedsNoIndexInTheAnswer) {
