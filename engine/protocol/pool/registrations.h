@@ -12,7 +12,7 @@
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/protocol/pool/lease.h"
-#include "engine/protocol/pool/remote_session.h"
+#include "engine/protocol/pool/peer_session.h"
 
 namespace nx {
 

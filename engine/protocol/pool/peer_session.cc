@@ -1,4 +1,4 @@
-#include "engine/protocol/pool/remote_session.h"
+#include "engine/protocol/pool/peer_session.h"
 
 #include <utility>
 
