@@ -57,9 +57,8 @@ class DiskFile final : private TnxFlushRequest {
   [[nodiscard]] bool IsUntouched() const {
     return file_->IsUntouched(name_) && !(Refuses() && WasReplaced());
   }
-  // True once somebody has copied another table over this one, or another state of the same table.
-  // Whoever writes asks first, once for many blocks.
-  [[nodiscard]] bool WasReplaced() const { return !commits_.Fit(*file_); }
+  // Throws once somebody has copied another table over this one, or another state of the same
+  // table. Whoever writes asks first, once for many blocks.
   void CheckNotReplaced() const;
   // For a commit. A file without its name would take it too, and nobody would ever see it. But a
   // checkpoint goes on: somebody may have moved the file, and want it whole.
@@ -78,7 +77,7 @@ class DiskFile final : private TnxFlushRequest {
   [[nodiscard]] bool Refuses() const { return refuses_; }
   // From now on. Everybody who wants to change the file hears the first reason.
   void Refuse(const std::exception_ptr& reason);
-  // Returns true if somebody has replaced the file, see WasReplaced().
+  // For a checkpoint, which leaves a replaced file alone. Returns true if the file is one.
   bool RefuseIfReplaced();
 
   // Takes the disk space for blocks up to this one, and for some more.
@@ -121,6 +120,7 @@ class DiskFile final : private TnxFlushRequest {
   void SyncSoon();
 
  private:
+  [[nodiscard]] bool WasReplaced() const { return !commits_.Fit(*file_); }
   bool WriteCoded(TnxBlockNumber first, std::span<const Bytes> blocks, Guard guard,
                   FunctionRef<bool()> are_current);
   // Both with write_mutex_ held.
