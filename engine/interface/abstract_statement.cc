@@ -12,6 +12,7 @@ bool StaysKnown(std::string_view text) {
   constexpr size_t kLongest = 4096;
   constexpr std::string_view kVerbs[] = {"SELECT", "INSERT", "UPDATE", "DELETE"};
   text = Trim(text);
+  if (text.ends_with(';')) text.remove_suffix(1);
   return text.size() <= kLongest && text.find_first_of("#;") == text.npos &&
          std::ranges::any_of(kVerbs, [&](std::string_view verb) {
            return EqualIgnoringAsciiCase(text.substr(0, verb.size()), verb);
