@@ -60,7 +60,7 @@ void TnxPassthroughBlobHandler::AfterDelete(TnxServerTransaction& transaction,
 }
 
 void TnxCachingBlobHandler::Set(TnxServerTransaction& transaction, RefNr blob, Edit edit) {
-  const Edit before = Find(blob);
+  const Edit before = edits_->Find(blob);
   if (before == edit) return;
   if (before.state == State::kCopied) Copies(transaction).DeleteBlob(transaction, before.copy);
   // A rollback can't fail, so the memory that it needs for the old edit is taken here.
@@ -98,7 +98,9 @@ RefNr TnxCachingBlobHandler::MakeCopy(TnxServerTransaction& transaction, RefNr b
         return BlobRead(&transaction, blob, /*original=*/true, offset, length, stream);
       },
       copies, transaction, copy, max_length);
-  Set(transaction, blob, {State::kCopied, copy});
+  Edit edit{.state = State::kCopied, .copy = copy};
+  if (table_.Former() != nullptr) edit.used_again = table_.Former()->WatchNumber(blob);
+  Set(transaction, blob, edit);
   return copy;
 }
 
@@ -131,7 +133,7 @@ bool TnxCachingBlobHandler::BlobModified(RefNr blob) const {
 }
 
 bool TnxCachingBlobHandler::GiveUpEdit(RefNr blob) {
-  const Edit edit = Find(blob);
+  const Edit edit = edits_->Find(blob);
   if (edit.state == State::kCreated) return false;
   if (in_place_) return true;
   edits_->Set(blob, {});
@@ -239,9 +241,7 @@ ErrorCode TnxCachingBlobHandler::CheckModify(const std::byte* old_record,
   for (const int32_t field : table_.BlobFields()) {
     const RefNr blob = BlobOf(table_, new_record, field);
     if (blob == 0 || blob == BlobOf(table_, old_record, field)) continue;
-    const State state = Find(blob).state;
-    if (state == State::kUntouched) return ErrorCode::kRecordChangedByOther;
-    if (state != State::kCreated) return ErrorCode::kGeneralBlobError;
+    if (Find(blob).state != State::kCreated) return ErrorCode::kRecordChangedByOther;
   }
   return ErrorCode::kSuccess;
 }

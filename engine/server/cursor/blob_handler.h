@@ -131,7 +131,11 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
   using State = BlobEdits::State;
   using Edit = BlobEdits::Edit;
 
-  [[nodiscard]] Edit Find(RefNr blob) const { return edits_->Find(blob); }
+  // Without the change of a former BLOB that had the same number.
+  [[nodiscard]] Edit Find(RefNr blob) const {
+    const Edit edit = edits_->Find(blob);
+    return edit.used_again != nullptr && *edit.used_again ? Edit() : edit;
+  }
   // The edit as it counts for somebody who uses the BLOB: without a deletion from before the last
   // read.
   [[nodiscard]] Edit InUse(RefNr blob) const {

@@ -104,6 +104,37 @@ TEST_F(EditingBlobs, ALinkKeepsNoTableFromBeingTaken) {
   EXPECT_EQ(CodeOf([&] { (void)links.Note(); }), kTableDoesNotExist);
 }
 
+// The record whose note is edited is deleted meanwhile, and the next note gets the number.
+TEST_F(EditingBlobs, ADraftNeverReachesAnotherRecord) {
+  notes.SetNote(u"draft");
+  const auto others_database = Connect();
+  Client other(*others_database, "Notes");
+  for (const bool commits : {false, true}) {
+    ASSERT_EQ(others_database->TransactionStart(false, false), kSuccess);
+    ASSERT_EQ(other.Find(1), kSuccess);
+    ASSERT_EQ(other->RecordDelete({}), kSuccess);
+    ASSERT_EQ(other.New(7).SetNote(u"theirs").Insert(), kSuccess);
+    ASSERT_EQ(other.Blob(), blob);
+    if (commits) break;
+    ASSERT_EQ(others_database->TransactionRollback(), kSuccess);
+    EXPECT_EQ(notes.Note(), u"draft");
+  }
+  ASSERT_EQ(others_database->TransactionCommit(), kSuccess);
+  ASSERT_EQ(notes.Find(7), kSuccess);
+  EXPECT_EQ(notes.Note(), u"theirs");
+  ASSERT_EQ(notes.Set(kValue, 9).Modify(), kSuccess);
+  ASSERT_EQ(other.Read(), kSuccess);
+  EXPECT_EQ(other.Note(), u"theirs");
+}
+
+TEST_F(EditingBlobs, ADraftOfANoteThatAnotherUserHasRemovedIsAConflict) {
+  notes.SetNote(u"draft");
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(other.Find(1), kSuccess);
+  ASSERT_EQ(other.SetNote(u"").Modify(), kSuccess);
+  EXPECT_EQ(notes.Modify(), kRecordChangedByOther);
+}
+
 // A program that makes new records with memos, and ends. Its records are refused, forgotten or
 // taken back.
 TEST_F(EditingBlobs, ThoseOfRecordsThatWereNeverInsertedKeepNoRoom) {

@@ -27,6 +27,8 @@ class BlobEdits {
     State state = State::kUntouched;
     RefNr copy = 0;
     uint32_t read = 0;  // of a deletion: how many records the client had read by then
+    // Of a copy: true once the number belongs to another BLOB. The edit counts no more then.
+    std::shared_ptr<const std::atomic<bool>> used_again = nullptr;
     friend bool operator==(const Edit&, const Edit&) = default;
   };
   using Map = std::map<RefNr, Edit>;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/server/table/server_root_table.h"
+#include "engine/server/table/server_transaction.h"
 #include "engine/storage/file/transaction.h"
 
 namespace nx {
@@ -19,10 +20,32 @@ FormerBlobs::Moment FormerBlobs::Count(RefNr blob) {
   return count_;
 }
 
-void FormerBlobs::BlobAdded(RefNr blob) {
+void FormerBlobs::BlobAdded(TnxBaseTransaction& transaction, RefNr blob) {
+  std::vector<std::shared_ptr<std::atomic<bool>>> flags;
+  {
+    const std::lock_guard lock(mutex_);
+    Count(blob);
+    newest_ = blob;
+    for (auto [at, end] = watched_.equal_range(blob); at != end; ++at)
+      if (auto used_again = at->second.lock(); used_again != nullptr && !*used_again)
+        flags.push_back(std::move(used_again));
+  }
+  if (flags.empty()) return;
+  dynamic_cast<TnxServerTransaction&>(transaction).OnRollback([flags] {
+    for (const auto& used_again : flags) *used_again = false;
+  });
+  for (const auto& used_again : flags) *used_again = true;
+}
+
+std::shared_ptr<const std::atomic<bool>> FormerBlobs::WatchNumber(RefNr blob) {
+  const auto used_again = std::make_shared<std::atomic<bool>>(false);
   const std::lock_guard lock(mutex_);
-  Count(blob);
-  newest_ = blob;
+  if (watched_.size() >= most_watched_) {
+    std::erase_if(watched_, [](const auto& entry) { return entry.second.expired(); });
+    most_watched_ = 2 * watched_.size() + 16;
+  }
+  watched_.emplace(blob, used_again);
+  return used_again;
 }
 
 // Calls Count before it looks for results: one that is made after that finds the BLOB changed, and

@@ -28,11 +28,13 @@ class FormerBlobs final : public BlobWatcher {
  public:
   explicit FormerBlobs(const TnxBaseBlobEngine& engine) : engine_(engine) {}
 
-  void BlobAdded(RefNr blob) override;
+  void BlobAdded(TnxBaseTransaction& transaction, RefNr blob) override;
   void BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) override;
   // Called when the changes since the last call have become visible to everybody, or were rolled
   // back.
   void Settle();
+  // The flag is true once another BLOB has the number, unless that is rolled back. For any thread.
+  std::shared_ptr<const std::atomic<bool>> WatchNumber(RefNr blob);
 
  private:
   friend class LinkedBlobs;
@@ -61,8 +63,10 @@ class FormerBlobs final : public BlobWatcher {
   std::array<std::atomic<Moment>, 4096> last_changes_ = {};
 
   std::mutex mutex_;
-  Moment count_ = 0;            // guarded by mutex_
-  std::weak_ptr<Store> store_;  // guarded by mutex_
+  Moment count_ = 0;                                                          // guarded by mutex_
+  std::weak_ptr<Store> store_;                                                // guarded by mutex_
+  std::unordered_multimap<RefNr, std::weak_ptr<std::atomic<bool>>> watched_;  // guarded by mutex_
+  size_t most_watched_ = 0;  // then WatchNumber drops the flags that nobody has any more
 };
 
 // The BLOBs of one table as the maker of a result sees them. Kept by the result, which links to

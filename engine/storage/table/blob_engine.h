@@ -29,7 +29,7 @@ class TnxBaseBlobLinkHandler {
 // engine has them.
 class BlobWatcher {
  public:
-  virtual void BlobAdded(RefNr blob) = 0;
+  virtual void BlobAdded(TnxBaseTransaction& transaction, RefNr blob) = 0;
   virtual void BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) = 0;
 
  protected:
@@ -62,18 +62,18 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
 
   RefNr AddBlob(TnxBaseTransaction& transaction) {
     const BlockScope scope;
-    return Added(MakeBlob(transaction));
+    return Added(transaction, MakeBlob(transaction));
   }
   // Throw kInvalidParameter for a name that can't be stored: too long, or not in the code page of a
   // table that keeps 8-bit names.
   RefNr AddBlobLink(TnxBaseTransaction& transaction, std::string_view table_name,
                     RefNr table_blob) {
     const BlockScope scope;
-    return Added(MakeBlobLink(transaction, table_name, table_blob));
+    return Added(transaction, MakeBlobLink(transaction, table_name, table_blob));
   }
   RefNr AddFileBlob(TnxBaseTransaction& transaction, std::string_view file_name) {
     const BlockScope scope;
-    return Added(MakeFileBlob(transaction, file_name));
+    return Added(transaction, MakeFileBlob(transaction, file_name));
   }
   void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
     BlockScope scope;
@@ -166,8 +166,8 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   TnxBlockAccess& file_;
 
  private:
-  RefNr Added(RefNr blob) {
-    if (watcher_ != nullptr) watcher_->BlobAdded(blob);
+  RefNr Added(TnxBaseTransaction& transaction, RefNr blob) {
+    if (watcher_ != nullptr) watcher_->BlobAdded(transaction, blob);
     return blob;
   }
   [[noreturn]] void RaiseBehindEnd(ErrorCode code, std::string_view message, RefNr blob,
