@@ -34,7 +34,8 @@ void LeftBlobs::Add(const TnxServerBaseTable& table, std::shared_ptr<const BlobE
 }
 
 void LeftBlobs::Delete(TnxServerRootTable& table) noexcept {
-  if (!any_) return;
+  // Checked before the list, which grows with each cursor that a long transaction uses.
+  if (!any_ || table.Links().Any() != nullptr) return;
   {
     const std::lock_guard lock(mutex_);
     std::erase_if(left_, [](const Left& left) {
