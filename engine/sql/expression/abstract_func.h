@@ -24,6 +24,8 @@ class TnxSqlAbstractFunc : public TnxSqlRootNode {
   // Either is forbidden in the columns of a SELECT.
   [[nodiscard]] virtual bool ModifiesData() const = 0;
   virtual bool ReturnsTable() = 0;
+  // True if a call may change any table, whatever the function has declared.
+  virtual bool MayChangeTables(TnxSqlContext& caller) = 0;
 
   // There is one argument for each parameter.
   virtual Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) = 0;

@@ -166,6 +166,10 @@ TnxSqlFieldRef::Meaning TnxSqlFieldRef::Bind(TnxSqlContext& context, bool raise)
   RaiseUnresolvedIdentifier(table.Text(), name.Text(), place);
 }
 
+bool TnxSqlFieldRef::MayChangeTables(TnxSqlContext& context) const {
+  return call_ != nullptr && call_->MayChangeTables(context);
+}
+
 bool TnxSqlFieldRef::BindColumn(TnxSqlContext& context, bool may_fail) {
   ColumnQuestion question{.table = table.Text(),
                           .column = name.Text(),

@@ -62,6 +62,9 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
     return Resolve(context) == Meaning::kColumn ? column_ : nullptr;
   }
 
+  // True for a call of a function that may change tables. Needs a bound name.
+  [[nodiscard]] bool MayChangeTables(TnxSqlContext& context) const;
+
   struct ColumnUse {
     TnxSqlFieldProxy* column = nullptr;  // null when it is none of that table
     bool same_case = true;               // false inside UPPER or LOWER

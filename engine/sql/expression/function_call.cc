@@ -54,6 +54,7 @@ class HostFunction final : public TnxSqlAbstractFunc {
   [[nodiscard]] bool IsDeterministic() const override { return function_->deterministic; }
   [[nodiscard]] bool ModifiesData() const override { return false; }
   bool ReturnsTable() override { return false; }
+  bool MayChangeTables(TnxSqlContext& /*caller*/) override { return false; }
 
   // The function may run SQL in the session that calls it.
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override {
@@ -195,6 +196,10 @@ void FunctionCall::TypeArguments(TnxSqlContext& context) {
 
 bool FunctionCall::IsStable() const {
   return stored_ ? stored_->IsDeterministic() : !builtin_->Is(TnxSqlBuiltinFunc::kCounter);
+}
+
+bool FunctionCall::MayChangeTables(TnxSqlContext& context) const {
+  return stored_ && stored_->MayChangeTables(context);
 }
 
 TnxSqlSimpleExpression* FunctionCall::Model() const {

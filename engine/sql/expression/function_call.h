@@ -31,6 +31,7 @@ class FunctionCall {
   [[nodiscard]] const TnxSqlBuiltinFunc* Builtin() const { return builtin_; }
   // While rows are read, the same arguments may be taken to give the same result.
   [[nodiscard]] bool IsStable() const;
+  [[nodiscard]] bool MayChangeTables(TnxSqlContext& context) const;
 
   TnxFieldType GetType(TnxSqlContext& context);
   int32_t GetSize(TnxSqlContext& context);

@@ -19,6 +19,7 @@
 #include "engine/sql/plan/join/ordered_rows.h"
 #include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/page_scan.h"
 
 namespace nx {
@@ -86,6 +87,16 @@ std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlT
   return wanted ? std::optional(ToUtf8(*wanted)) : std::nullopt;
 }
 
+// True if a function that the expression calls, also inside a subquery, may change tables.
+bool MayChangeTables(TnxSqlContext& context, const TableExpression& expression) {
+  bool may = false;
+  const auto look = [&](TnxSqlFieldRef& name) { may = may || name.MayChangeTables(context); };
+  if (expression.condition != nullptr) expression.condition->ForEach<TnxSqlFieldRef>(look);
+  if (expression.owner != nullptr)
+    const_cast<TnxSqlNode*>(expression.owner)->ForEach<TnxSqlFieldRef>(look);
+  return may;
+}
+
 }  // namespace
 
 // What a builder keeps between its runs.
@@ -126,6 +137,7 @@ class TnxSqlRowBuilder::Plan {
   const bool optimize_;
   TnxSqlCPContains* full_text_ = nullptr;
   bool calls_function_ = false;
+  bool may_change_tables_ = false;
   bool holds_query_ = false;
   std::vector<Table> tables_;
   std::optional<Contradictions> contradictions_;  // unless an outer join keeps rows all the same
@@ -153,6 +165,7 @@ TnxSqlRowBuilder::Plan::Plan(TnxSqlContext& context, const TableExpression& expr
   if (full_text_ != nullptr && expression.tables.size() > 1)
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
+  may_change_tables_ = MayChangeTables(context, expression);
   // The condition may come from a view, and then isn't visited with the SELECT that reads the view.
   holds_query_ = (condition != nullptr && HoldsQuery(*condition)) ||
                  (expression.owner != nullptr && HoldsQuery(*expression.owner));
@@ -193,6 +206,8 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   const bool has_outer = !expression_.outer_tables.empty();
   PlanRun run{context, logs ? context.Log() : no_log_, one_by_one,
               one_by_one || holds_query_ || has_outer};
+  // Outside transactions, a ReadView keeps the changes from the query.
+  run.finds_rows_first = may_change_tables_ && context.Database().InTransaction();
   run.wants_few = request.limit.has_value();
   if (expression_.columns) run.columns = &*expression_.columns;
   if (run.log.Logging()) LogStart(run.log);

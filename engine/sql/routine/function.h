@@ -28,6 +28,9 @@ class TnxSqlCREATEFUNC final : public TnxSqlAbstractFunc, public Routine {
   [[nodiscard]] bool ModifiesData() const override { return data_access == DataAccess::kModifies; }
   // Goes by the statements of the body, not by the declaration.
   bool ReturnsTable() override;
+  bool MayChangeTables(TnxSqlContext& caller) override {
+    return Routine::MayChangeTables(home != nullptr ? *home : caller.Database());
+  }
 
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override;
   TnxSqlTableProxy* DescribeTable(TnxSqlContext& caller, bool by_row) override;

@@ -92,7 +92,10 @@ void Routine::FindChanges(TnxSqlDatabaseProxy& database, TnxSqlNode& tree, Store
   tree.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode& statement) {
     if (const auto* change = dynamic_cast<ChangeStatement*>(&statement)) {
       const auto [home, table] = change->ChangedTable();
-      if (table.starts_with('#')) return;
+      if (table.starts_with('#')) {
+        changes.temporary = true;
+        return;
+      }
       if (home.empty()) changes.tables.emplace(table);
     }
     changes.possible |= statement.OwnDataAccess() == DataAccess::kModifies ||
@@ -118,6 +121,10 @@ bool Routine::MayChangeStoredTables(TnxSqlDatabaseProxy& target) {
     changes_ = std::move(found);
   }
   return changes_->possible;
+}
+
+bool Routine::MayChangeTables(TnxSqlDatabaseProxy& target) {
+  return MayChangeStoredTables(target) || changes_->temporary;
 }
 
 void Routine::TakeChangedTables(TnxSqlDatabaseProxy& target) {

@@ -68,6 +68,8 @@ class Routine {
     std::string database_name_;
   };
 
+  // True if a call may change any table, also a "#" table.
+  [[nodiscard]] bool MayChangeTables(TnxSqlDatabaseProxy& target);
   // For looking at the routine's statements without a call.
   TnxSqlContext& ContextFor(TnxSqlDatabaseProxy& target, const TnxLocaleDescriptor* locale);
   // Throws unless the routine has declared what its statements do.
@@ -82,7 +84,8 @@ class Routine {
   // What the routine reads may decide about a call that changes tables. So these are also the
   // changes of all routines and views that it names, whatever they have declared.
   struct StoredChanges {
-    bool possible = false;  // what dynamic SQL does isn't known yet
+    bool possible = false;   // what dynamic SQL does isn't known yet
+    bool temporary = false;  // "#" tables change
     std::set<std::string, LessIgnoringAsciiCase> tables;
   };
   using SeenNames = std::set<std::pair<RoutineKind, std::string>>;

@@ -19,6 +19,9 @@ struct PlanRun {
   bool one_by_one = false;
   // The condition or the sink reads other tables, so no scan may hold its blocks meanwhile.
   bool reads_elsewhere = false;
+  // A function that the statement calls for a row may add others to the table that is read, or move
+  // them in its index. So each scan finds its rows before it hands out the first one.
+  bool finds_rows_first = false;
   // The sink takes all rows, in any order.
   bool any_order = false;
   // The sink may have enough after a few rows. So subqueries are tested for one row first, and then

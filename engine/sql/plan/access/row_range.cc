@@ -1,6 +1,7 @@
 #include "engine/sql/plan/access/row_range.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
@@ -13,6 +14,7 @@
 #include "engine/sql/table/page_scan.h"
 #include "engine/sql/table/record_hash.h"
 #include "engine/sql/value/arithmetic.h"
+#include "engine/storage/rows/scratch_memory.h"
 
 namespace nx {
 namespace {
@@ -72,17 +74,27 @@ std::optional<bool> AreKeysExact(KeyBounds& bounds, ScratchValues& values) {
   return exact;
 }
 
-// Whether another factor may prevent an error in the relation's arguments, as z <> 0 does in "z <>
-// 0 AND id = 10 / z". An error of a stored function is always final.
-bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+// Each factor that gives keys to the relation.
+std::vector<TnxSqlCondFactor*> FactorsOf(const TnxSqlKeyRelation& relation) {
   std::vector<TnxSqlCondFactor*> factors;
   for (const auto& [primary, secondary] : relation.segments) {
     factors.push_back(primary.factor);
     if (secondary) factors.push_back(secondary->factor);
   }
-  const auto calls = [&](TnxSqlCondFactor* factor) { return factor->CallsStoredFunction(context); };
-  return std::ranges::any_of(factors, &TnxSqlCondFactor::MayFail) &&
-         std::ranges::none_of(factors, calls);
+  return factors;
+}
+
+bool CallsFunction(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+  return std::ranges::any_of(FactorsOf(relation), [&](TnxSqlCondFactor* factor) {
+    return factor->CallsStoredFunction(context);
+  });
+}
+
+// Whether another factor may prevent an error in the relation's arguments, as z <> 0 does in "z <>
+// 0 AND id = 10 / z". An error of a stored function is always final.
+bool MayBeGuarded(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
+  return std::ranges::any_of(FactorsOf(relation), &TnxSqlCondFactor::MayFail) &&
+         !CallsFunction(context, relation);
 }
 
 // Evaluates the arguments of the relation. Returns false after an error that may be guarded. Then
@@ -461,17 +473,43 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
 
 bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
   if (run.reads_elsewhere) table_->detach_batches = true;
+  const bool finds_first = run.finds_rows_first && !table_->IsResult();
+  // A row may change before it is handed out, and is tested again. But that mustn't repeat the call
+  // of a function that has given the key.
+  if (finds_first && relation_ && !CallsFunction(run.context, *relation_)) exact = false;
   const auto count_and_take = [&](const RowBatch& batch) {
     run.rows_read += batch.count;
     run.gave_up |= run.rows_read > run.most_rows;
     return !run.gave_up && take(batch, batch.Rows(), exact);
   };
+  if (finds_first) return ReadRowsFoundFirst(count_and_take);
   const bool first_only = run.first_only && leads_to_sink_ && exact;
   const WalkNeeds needs{first_only, keys_only_, run.only_read};
   const bool all_reach_sink = leads_to_sink_ && (exact || !relation_);
   return run.page != nullptr && all_reach_sink
              ? ScanPage(*table_, count_and_take, ReadingDirection(), needs, *run.page)
              : table_->Scan(count_and_take, ReadingDirection(), needs);
+}
+
+// Hands out the rows that are in the range now. While "DELETE FROM log WHERE note(n) = 2" reads,
+// the function may insert into the log, and a plain scan would meet each row that it adds.
+bool TnxSqlRowRange::ReadRowsFoundFirst(FunctionRef<bool(const RowBatch&)> take) {
+  ScratchArray<RefNr> found(table_->Database().Cache());
+  const auto note = [&](const RowBatch& batch) {
+    for (const RefNr ref : std::span(batch.sources.front().refs, batch.count)) found.Append(ref);
+    return true;
+  };
+  table_->Scan(note, ReadingDirection(), {.keys_only = true});
+  const ScopeExit leave([&] { table_->SetNullRow(); });
+  TimeoutPace pace;
+  for (uint64_t i = 0; i < found.Count(); ++i, pace.Step()) {
+    const RefNr ref = found.Get(i);
+    if (!table_->ReadRecordByRefNr(ref)) continue;
+    const std::byte* const record = table_->Buffer();
+    const RowBatch::Source source{table_, &record, &ref};
+    if (!take({{&source, 1}, 1})) return false;
+  }
+  return true;
 }
 
 }  // namespace nx
