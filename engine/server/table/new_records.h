@@ -26,7 +26,13 @@ class NewRecords {
 
   void Add(RefNr ref);
   // A record was deleted, or a rollback may have removed some.
-  void NoteVacancy() { last_vacancy_ = count_; }
+  void NoteVacancy() {
+    last_vacancy_ = count_;
+    ++vacancies_;
+  }
+  // How often that was noted. While the number stays, no record takes the place of another one that
+  // was there.
+  [[nodiscard]] uint64_t Vacancies() const { return vacancies_; }
   // The transaction's changes have become visible, or were taken back.
   void Settle() { settled_.store(count_, std::memory_order_relaxed); }
 
@@ -41,6 +47,7 @@ class NewRecords {
   Moment count_ = 0;
   std::atomic<Moment> settled_ = 0;
   std::optional<Moment> last_vacancy_;
+  uint64_t vacancies_ = 0;
   std::vector<RefNr> last_;  // a ring, which grows to its size
 };
 

@@ -26,12 +26,17 @@ class Successors {
     if (use == nullptr) return;
     arrivals_ = &use->Root().Arrivals();
     since_ = arrivals_->Now();
+    vacancies_ = arrivals_->Vacancies();
   }
 
-  // Throws when more rows have come than the table remembers.
-  [[nodiscard]] bool TookPlaceOf(RefNr row) const {
+  // The statement has deleted so many of its rows. If others are gone too, throws when more rows
+  // have come than the table remembers.
+  [[nodiscard]] bool TookPlaceOf(RefNr row, int64_t deleted) const {
     constexpr RefNr kNoRow = 0;
-    if (arrivals_ == nullptr || !arrivals_->Replaced(row, since_)) return false;
+    if (arrivals_ == nullptr ||
+        arrivals_->Vacancies() - vacancies_ == static_cast<uint64_t>(deleted) ||
+        !arrivals_->Replaced(row, since_))
+      return false;
     if (arrivals_->Replaced(kNoRow, since_))
       throw EnxBaseException(ErrorCode::kRecordChangedByOther);
     return true;
@@ -40,6 +45,7 @@ class Successors {
  private:
   const NewRecords* arrivals_ = nullptr;
   NewRecords::Moment since_ = 0;
+  uint64_t vacancies_ = 0;
 };
 
 // Rows change while new values are computed. So a derived table in one, as in "SET a = (SELECT a
@@ -106,7 +112,8 @@ void SearchedChange::Change(TnxSqlContext& context, StatementResult& result) {
       if (i % 128 == 127) CheckThreadTimeout();
       const RefNr row = found_->Get(i);
       BeginRow();
-      if (!successors.TookPlaceOf(row)) ChangeRow(context, row, result.rows_affected);
+      const int64_t deleted = DeletesRows() ? result.rows_affected : 0;
+      if (!successors.TookPlaceOf(row, deleted)) ChangeRow(context, row, result.rows_affected);
     }
   });
 }

@@ -45,6 +45,7 @@ class SearchedChange : public ChangeStatement {
   virtual void EndRun() {}
   // Called for each row that was found, even if it is gone.
   virtual void BeginRow() {}
+  [[nodiscard]] virtual bool DeletesRows() const { return false; }
   // Counts the row, unless it is gone.
   virtual void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) = 0;
 
@@ -63,6 +64,7 @@ class TnxSqlDELETE final : public SearchedChange {
   bool ReferencesField(std::string_view table, std::string_view field) override;
 
  private:
+  [[nodiscard]] bool DeletesRows() const override { return true; }
   void ChangeRow(TnxSqlContext& context, RefNr row, int64_t& count) override;
 };
 
