@@ -19,7 +19,6 @@
 #include "engine/sql/plan/join/ordered_rows.h"
 #include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
-#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/page_scan.h"
 
 namespace nx {
@@ -206,8 +205,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   const bool has_outer = !expression_.outer_tables.empty();
   PlanRun run{context, logs ? context.Log() : no_log_, one_by_one,
               one_by_one || holds_query_ || has_outer};
-  // Outside transactions, a ReadView keeps the changes from the query.
-  run.finds_rows_first = may_change_tables_ && context.Database().InTransaction();
+  run.finds_rows_first = may_change_tables_;
   run.wants_few = request.limit.has_value();
   if (expression_.columns) run.columns = &*expression_.columns;
   if (run.log.Logging()) LogStart(run.log);

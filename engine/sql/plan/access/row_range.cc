@@ -473,7 +473,9 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
 
 bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
   if (run.reads_elsewhere) table_->detach_batches = true;
-  const bool finds_first = run.finds_rows_first && !table_->IsResult();
+  // Outside transactions, a ReadView keeps the changes of stored tables from the query.
+  const bool finds_first = run.finds_rows_first && !table_->IsResult() &&
+                           (!table_->IsStored() || table_->Database().InTransaction());
   // A row may change before it is handed out, and is tested again. But that mustn't repeat the call
   // of a function that has given the key.
   if (finds_first && relation_ && !CallsFunction(run.context, *relation_)) exact = false;
