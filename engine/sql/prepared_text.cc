@@ -68,6 +68,7 @@ void PreparedText::RunText(TnxExtendableServerObject& runner, std::vector<TypedV
   context_.parameters.swap(values);
   const ScopeExit give_back([&] { context_.parameters.swap(values); });
   text_->Execute(context_, result);
+  // If the text was bound anew, it now fits these values.
   if (!run.Outdated()) return;
   bound_.clear();
   for (const TypedValue& value : context_.parameters)
