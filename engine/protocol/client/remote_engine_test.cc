@@ -281,6 +281,7 @@ TEST_F(RemoteEngineTest, ARollbackIsRepeatedUntilTheServerIsHeard) {
   EXPECT_EQ(CodeOf([&] { Query::RunOnce(*far, "SELECT 1 FROM #dummy"); }), kCommunicationLost);
   EXPECT_EQ(far->TransactionRollback(), kSuccess);
   EXPECT_EQ(far->TransactionRollback(), kNoTransaction);
+  front.transport->change_answer = nullptr;
 }
 
 TEST_F(RemoteEngineTest, OptionsAndTimeOutsAreThoseOfTheServersObjects) {
