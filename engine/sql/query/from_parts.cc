@@ -29,7 +29,7 @@ using Tables = std::vector<TnxSqlTableRef*>;
 void Append(auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); }
 
 void Append(FromParts& parts, const FromParts& more) {
-  Append(parts.sources, more.sources);
+  Append(parts.tables, more.tables);
   Append(parts.conditions, more.conditions);
   Append(parts.outer, more.outer);
 }
@@ -90,7 +90,7 @@ FromParts Parting::Part(TnxSqlTableRef& item) {
     const SourceRows& sources = query->Sources();
     Append(readers_, sources.MergedQueries());
     FromParts parts;
-    for (TnxSqlTableRef* source : sources.Tables()) Append(parts, Part(*source));
+    for (TnxSqlTableRef* table : sources.Tables()) Append(parts, Part(*table));
     for (const FromParts::Outer& outer : sources.OuterJoins())
       parts.outer.push_back({outer.tables, {{outer.condition, nullptr}}});
     if (sources.WholeCondition() != nullptr)
@@ -103,7 +103,7 @@ FromParts Parting::Part(TnxSqlTableRef& item) {
     if (auto parts = PartJoin(*join)) return *std::move(parts);
     opened_.resize(before);
   }
-  return {.sources = {&item}};
+  return {.tables = {&item}};
 }
 
 std::optional<FromParts> Parting::PartJoin(TnxSqlJoinTableExp& join) {
@@ -139,7 +139,7 @@ TnxSqlJoinTableExp::Kind Parting::KindOf(TnxSqlJoinTableExp& join) const {
 // the missing rows of b. If p refuses the missing rows of c, then b and c are joined by an inner
 // join. Returns false if neither holds.
 bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, FromParts& parts) {
-  FromParts::Outer whole = {missing.sources, missing.conditions};
+  FromParts::Outer whole = {missing.tables, missing.conditions};
   whole.on.push_back({&*join.on, &join});
   std::vector<FromParts::Outer> later = missing.outer;
   const auto may_fail = [](const Restriction& one) {
@@ -270,8 +270,8 @@ bool EachOuterTableHas(const FromParts& parts,
 //   SELECT ... FROM a LEFT JOIN large ON large.without_index = a.x WHERE a.y > 3
 bool FindsPartnersCheaply(TnxSqlContext& context, const FromParts& parts, const Parting& parting) {
   uint32_t largest = 0;
-  for (const TnxSqlTableRef* source : parts.sources)
-    largest = std::max(largest, source->Table().GetRecordCount(/*estimate=*/true));
+  for (const TnxSqlTableRef* table : parts.tables)
+    largest = std::max(largest, table->Table().GetRecordCount(/*estimate=*/true));
   return EachOuterTableHas(parts, [&](TnxSqlTableRef& table, const TnxSqlCPSimple& equality) {
     const auto is_key = [&](TnxSqlSimpleExpression& side) {
       const TnxSqlFieldProxy* column = parting.SourceOf(side.GetFieldProxy(context));
@@ -315,7 +315,7 @@ bool LeavesOutRowsOfCopy(const TnxSqlSELECT& select) {
 
 bool HasSystemTable(const FromParts& parts) {
   const auto is_system = [](const TnxSqlTableRef* table) { return table->Table().IsSystemTable(); };
-  return std::ranges::any_of(parts.sources, is_system) ||
+  return std::ranges::any_of(parts.tables, is_system) ||
          std::ranges::any_of(parts.outer, [&](const FromParts::Outer& outer) {
            return std::ranges::any_of(outer.tables, is_system);
          });
@@ -328,11 +328,11 @@ bool WantsFirstRows(const TnxSqlSELECT& select) {
 }
 
 // True if an index finds the rows that pass this condition, which may be the WHERE of a view.
-bool IsSearchedBy(TnxSqlContext& context, const Tables& sources, const TnxSqlCondExp& condition) {
+bool IsSearchedBy(TnxSqlContext& context, const Tables& tables, const TnxSqlCondExp& condition) {
   const auto searches = [&](const auto& factor) {
-    return std::ranges::any_of(sources, [&](const TnxSqlTableRef* source) {
-      return RestrictsTable(context, *factor, source->Table()) &&
-             FindsByIndex(context, *factor, source->Table());
+    return std::ranges::any_of(tables, [&](const TnxSqlTableRef* table) {
+      return RestrictsTable(context, *factor, table->Table()) &&
+             FindsByIndex(context, *factor, table->Table());
     });
   };
   return std::ranges::all_of(condition.terms, [&](const auto& term) {
@@ -348,10 +348,10 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   const auto source_column = [&](TnxSqlSimpleExpression& side) {
     const TnxSqlFieldRef* name = PlainName(side);
     TnxSqlFieldProxy* column = name != nullptr ? parting.SourceOfName(*name) : nullptr;
-    return HasTable(parts.sources, column) ? column : nullptr;
+    return HasTable(parts.tables, column) ? column : nullptr;
   };
   const auto is_searched_by = [&](const Restriction& one) {
-    return IsSearchedBy(context, parts.sources, *one.condition);
+    return IsSearchedBy(context, parts.tables, *one.condition);
   };
   if ((select.where && WantsFewRows(context, *select.where, source_column)) ||
       std::ranges::any_of(parts.conditions, is_searched_by) ||
@@ -385,7 +385,7 @@ void TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRe
   if (!context.optimize || item.Query() == nullptr ||
       select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}) || HasNode<TnxSqlCPContains>(whole) ||
       CallsUnsteadyFunction(context, whole)) {
-    parts.sources.push_back(&item);
+    parts.tables.push_back(&item);
     return;
   }
   std::optional<Parting> parting(std::in_place, context, select, item, /*joins=*/true);

@@ -30,7 +30,7 @@ struct FromParts {
     TnxSqlCondExp* condition = nullptr;  // all of `on`, once the SELECT is bound
   };
 
-  std::vector<TnxSqlTableRef*> sources = {};
+  std::vector<TnxSqlTableRef*> tables = {};      // joined with each other
   Restrictions conditions = {};                  // these belong to the WHERE
   std::vector<Outer> outer = {};                 // in the order in which they are joined
   std::vector<const TnxSqlSELECT*> merged = {};  // these queries may name columns of the parts

@@ -48,12 +48,12 @@ void SourceRows::OpenTables(TnxSqlContext& context) {
 }
 
 TnxSqlTableProxy* SourceRows::OnlyTable() const {
-  return parts_.sources.size() == 1 && parts_.outer.empty() ? &parts_.sources.front()->Table()
-                                                            : nullptr;
+  return parts_.tables.size() == 1 && parts_.outer.empty() ? &parts_.tables.front()->Table()
+                                                           : nullptr;
 }
 
 bool SourceRows::Owns(const TnxSqlFieldProxy& column) const {
-  return HasTable(parts_.sources, &column) ||
+  return HasTable(parts_.tables, &column) ||
          std::ranges::any_of(parts_.outer, [&](const FromParts::Outer& outer) {
            return HasTable(outer.tables, &column);
          });
@@ -99,7 +99,7 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
     if (outer.condition->terms.Count() > 1 || needs_order || !NeedsRow(*condition_, is_null))
       continue;
     condition_ = Restrict(condition_, {{outer.condition, nullptr}});
-    parts_.sources.insert(parts_.sources.end(), outer.tables.begin(), outer.tables.end());
+    parts_.tables.insert(parts_.tables.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
   }
 }
@@ -138,10 +138,10 @@ bool SourceRows::Tests(const TnxSqlCondExp& from_above) const {
 void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWanted>& first) {
   if (!builder_) MakeBuilder(context);
   if (first && OnlyTable() != nullptr) {
-    QueryNode* query = parts_.sources.front()->Query();
+    QueryNode* query = parts_.tables.front()->Query();
     if (query != nullptr && context.optimize) query->ExpectFirstRows(context, *first);
   }
-  for (TnxSqlTableRef* source : parts_.sources) source->Refresh(context);
+  for (TnxSqlTableRef* table : parts_.tables) table->Refresh(context);
   for (const FromParts::Outer& outer : parts_.outer) {
     for (TnxSqlTableRef* table : outer.tables) table->Refresh(context);
   }
@@ -155,11 +155,11 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
                        .condition = condition_,
                        .subquery_operand = select_.IsSubqueryOperand(),
                        .correlated = select_.IsCorrelated(context),
-                       .as_stored = parts_.sources.size() == 1 && select_.from->items[0].wrapped &&
+                       .as_stored = parts_.tables.size() == 1 && select_.from->items[0].wrapped &&
                                     ShowsOrderOfReading(select_)};
-  for (TnxSqlTableRef* source : parts_.sources) {
-    rows.tables.push_back(&source->Table());
-    ExpectRows(context, *source, rows.condition);
+  for (TnxSqlTableRef* table : parts_.tables) {
+    rows.tables.push_back(&table->Table());
+    ExpectRows(context, *table, rows.condition);
   }
   for (const FromParts::Outer& outer : parts_.outer) {
     TableExpression::OuterTables& tables = rows.outer_tables.emplace_back();
@@ -170,7 +170,7 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
     }
   }
   rows.last_condition = last_condition_;
-  if (parts_.sources.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
+  if (parts_.tables.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
   }
@@ -178,13 +178,13 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
   builder_.emplace(std::move(rows));
 }
 
-void SourceRows::ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source,
+void SourceRows::ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table,
                             TnxSqlCondExp* condition) {
-  if (source.Query() == nullptr || condition == nullptr || !context.optimize) return;
+  if (table.Query() == nullptr || condition == nullptr || !context.optimize) return;
   const auto itself = [](const TnxSqlFieldProxy& named) { return &named; };
-  source.Query()->ExpectCondition(context, {condition, itself});
-  if (auto wanted = FindWantedPartners(context, select_, source, *condition))
-    source.Query()->ExpectCondition(context, {&made_conditions_.Add(std::move(wanted)), itself});
+  table.Query()->ExpectCondition(context, {condition, itself});
+  if (auto wanted = FindWantedPartners(context, select_, table, *condition))
+    table.Query()->ExpectCondition(context, {&made_conditions_.Add(std::move(wanted)), itself});
 }
 
 std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& context) const {

@@ -34,7 +34,7 @@ class SourceRows {
   // The tables whose rows are joined. These are the FROM items, with two exceptions. A view or
   // derived table that was merged is replaced by the tables of its query. An outer join that was
   // taken apart is replaced by its first tables.
-  [[nodiscard]] const std::vector<TnxSqlTableRef*>& Tables() const { return parts_.sources; }
+  [[nodiscard]] const std::vector<TnxSqlTableRef*>& Tables() const { return parts_.tables; }
   // Each "LEFT JOIN (tables) ON condition" that comes after the join of all these tables.
   [[nodiscard]] std::span<const FromParts::Outer> OuterJoins() const { return parts_.outer; }
   // The queries of the views and derived tables that were merged, also of those inside them.
@@ -77,7 +77,7 @@ class SourceRows {
   void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
   // Tells a view or another query which of its rows are needed.
-  void ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& source, TnxSqlCondExp* condition);
+  void ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table, TnxSqlCondExp* condition);
   [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
 
   TnxSqlSELECT& select_;
