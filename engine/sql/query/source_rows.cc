@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <ranges>
+#include <unordered_set>
 #include <utility>
 
+#include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/query/pushdown.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
@@ -30,6 +32,20 @@ void CheckName(const TnxSqlTableRefList& from, const TnxSqlTableRef& item) {
   if (const auto* select = dynamic_cast<TnxSqlSELECT*>(&item.query->Innermost()))
     throw EnxInternalSQLException("Correlation name for subquery expected:\r" +
                                   select->GetSqlText());
+}
+
+// A copy with only the wanted factors. Null if a term has none, since all rows pass then.
+std::unique_ptr<TnxSqlCondExp> PartOf(const TnxSqlCondExp& condition,
+                                      FunctionRef<bool(const TnxSqlCondFactor&)> is_wanted) {
+  auto part = std::make_unique<TnxSqlCondExp>();
+  for (const auto& term : condition.terms) {
+    Children<TnxSqlCondFactor>& factors = part->terms.Add().factors;
+    for (const auto& factor : term->factors) {
+      if (is_wanted(*factor)) factors.Add(Clone(*factor));
+    }
+    if (factors.Empty()) return nullptr;
+  }
+  return part;
 }
 
 }  // namespace
@@ -60,10 +76,11 @@ bool SourceRows::Owns(const TnxSqlFieldProxy& column) const {
 }
 
 void SourceRows::CombineConditions(TnxSqlContext& context) {
-  condition_ = Restrict(static_cast<TnxSqlCondExp*>(select_.where.Get()), parts_.conditions);
+  whole_condition_ = Restrict(static_cast<TnxSqlCondExp*>(select_.where.Get()), parts_.conditions);
   for (FromParts::Outer& outer : parts_.outer) outer.condition = Restrict(nullptr, outer.on);
   MakeJoinsInner(context);
-  if (!parts_.outer.empty()) SplitCondition(context);
+  condition_ = whole_condition_;
+  if (condition_ != nullptr && !parts_.outer.empty()) SplitCondition(context);
 }
 
 void SourceRows::RestrictBy(std::unique_ptr<Pushdown> from_above) {
@@ -88,28 +105,30 @@ TnxSqlCondExp* SourceRows::Restrict(TnxSqlCondExp* condition, const FromParts::R
 //   SELECT TOP 10 ... FROM c, v WHERE v.c = c.id
 void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
   // An ON that becomes part of the condition may need the rows of an earlier table.
-  for (size_t i = parts_.outer.size(); condition_ != nullptr && i-- > 0;) {
+  for (size_t i = parts_.outer.size(); whole_condition_ != nullptr && i-- > 0;) {
     const FromParts::Outer outer = parts_.outer[i];
     const auto is_column = [&](TnxSqlFieldRef& name) {
       return HasTable(outer.tables, name.Column(context));
     };
     const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
     // Nothing tells whether the ON or what is merged already keeps rows away from the other.
-    const bool needs_order = outer.condition->MayFail() && condition_->MayFail();
-    if (outer.condition->terms.Count() > 1 || needs_order || !NeedsRow(*condition_, is_null))
+    const bool needs_order = outer.condition->MayFail() && whole_condition_->MayFail();
+    if (outer.condition->terms.Count() > 1 || needs_order || !NeedsRow(*whole_condition_, is_null))
       continue;
-    condition_ = Restrict(condition_, {{outer.condition, nullptr}});
+    whole_condition_ = Restrict(whole_condition_, {{outer.condition, nullptr}});
     parts_.tables.insert(parts_.tables.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
   }
 }
 
-// Leaves in `condition_` what names no table of an outer join, so that it is tested first. But a
-// factor that may fail stays behind the factors that may keep rows away from it.
+// Divides the condition into what can be tested before the outer joins, and what their rows are
+// left to pass:
+//
+//   SELECT ... FROM a LEFT JOIN b ON b.x = a.x WHERE EXISTS (... a.y ...) AND b.z IS NULL
+//
+// asks the EXISTS once for each row of "a". A factor that may fail stays behind the factors that
+// may keep rows away from it.
 void SourceRows::SplitCondition(TnxSqlContext& context) {
-  last_condition_ = condition_;
-  if (condition_ == nullptr) return;
-  condition_ = &made_conditions_.Add(Clone(*last_condition_));
   const auto is_outer = [&](TnxSqlCondFactor& factor) {
     return std::ranges::any_of(parts_.outer, [&](const FromParts::Outer& outer) {
       return std::ranges::any_of(outer.tables, [&](const TnxSqlTableRef* table) {
@@ -117,18 +136,26 @@ void SourceRows::SplitCondition(TnxSqlContext& context) {
       });
     });
   };
-  for (const auto& term : condition_->terms) {
-    bool removed = false;
-    term->factors.RemoveIf([&](TnxSqlCondFactor& factor) {
-      const bool later = is_outer(factor) || (removed && factor.MayFail());
-      removed |= later;
-      return later;
-    });
-    if (term->factors.Empty()) {
-      condition_ = nullptr;
-      return;
+  std::unordered_set<const TnxSqlCondFactor*> waiting;
+  for (const auto& term : whole_condition_->terms) {
+    bool one_waits = false;
+    for (const auto& factor : term->factors) {
+      if (!is_outer(*factor) && !(one_waits && factor->MayFail())) continue;
+      one_waits = true;
+      waiting.insert(&*factor);
     }
   }
+  if (waiting.empty()) return;
+  const auto keep = [&](std::unique_ptr<TnxSqlCondExp> part) {
+    return part != nullptr ? &made_conditions_.Add(std::move(part)) : nullptr;
+  };
+  condition_ = keep(PartOf(*whole_condition_, [&](const TnxSqlCondFactor& factor) {
+    return !waiting.contains(&factor);
+  }));
+  // With an OR, a row may have passed any of its terms, and so only what all of them ask for.
+  const std::vector<Factors> tested = TermsOf(condition_);
+  last_condition_ = keep(PartOf(
+      *whole_condition_, [&](const TnxSqlCondFactor& factor) { return !IsInAll(tested, factor); }));
 }
 
 bool SourceRows::Tests(const TnxSqlCondExp& from_above) const {
@@ -170,10 +197,6 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
     }
   }
   rows.last_condition = last_condition_;
-  if (parts_.tables.size() > 1 && rows.condition && rows.condition->GetContainsPredicate()) {
-    throw EnxInternalSQLException(
-        "CONTAINS search on multi-table queries is not currently supported");
-  }
   rows.columns = ColumnsInUse(context);
   builder_.emplace(std::move(rows));
 }

@@ -49,11 +49,11 @@ class SourceRows {
 
   // The following functions need combined conditions.
 
-  // Null if there is none. With outer joins, only the part that names none of their tables.
+  // What the rows of Tables() must pass; null if there is nothing. With outer joins, the part of
+  // the whole condition that names none of their tables.
   [[nodiscard]] TnxSqlCondExp* Condition() const { return condition_; }
-  [[nodiscard]] TnxSqlCondExp* WholeCondition() const {
-    return parts_.outer.empty() ? condition_ : last_condition_;
-  }
+  // Null if there is none. Doesn't have what RestrictBy adds.
+  [[nodiscard]] TnxSqlCondExp* WholeCondition() const { return whole_condition_; }
   // Adds what a query above lets the SELECT test.
   void RestrictBy(std::unique_ptr<Pushdown> from_above);
   // True if all rows pass this condition of a query above.
@@ -85,8 +85,9 @@ class SourceRows {
   FromParts parts_;
   std::vector<std::unique_ptr<Pushdown>> from_above_;
   Children<TnxSqlCondExp> made_conditions_;
-  TnxSqlCondExp* condition_ = nullptr;       // the WHERE as written, or one that was made
-  TnxSqlCondExp* last_condition_ = nullptr;  // with outer joins: what their rows must pass
+  TnxSqlCondExp* whole_condition_ = nullptr;  // the WHERE as written, or one that was made
+  TnxSqlCondExp* condition_ = nullptr;        // tested before the outer joins
+  TnxSqlCondExp* last_condition_ = nullptr;   // left to be tested behind them
   bool read_ = true;
   bool one_by_one_ = false;
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run
