@@ -295,17 +295,19 @@ bool FindsPartnersByHash(const FromParts& parts, const Parting& parting) {
 }
 
 // True if a join that is copied has rows that the SELECT leaves out only later: by its other FROM
-// items, or by a condition that isn't one of a column with constants (see TableFilters), such as
-// "a.x + 0 = 3".
-bool LeavesOutRowsOfCopy(const TnxSqlSELECT& select) {
-  const auto is_tested_by_copy = [](const auto& factor) {
-    bool only_columns = !HoldsQuery(*factor);
-    factor->template ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-      auto* side = name.FindParentOfType<TnxSqlSimpleExpression>();
-      only_columns = only_columns && side != nullptr && PlainName(*side) == &name &&
-                     dynamic_cast<TnxSqlCP*>(side->Parent()) != nullptr;
+// items, or by a condition that the copy can't test on one of its tables, such as "a.x + 0 = 3".
+bool LeavesOutRowsOfCopy(TnxSqlContext& context, const TnxSqlSELECT& select,
+                         const Parting& parting) {
+  const auto is_steady = [&](TnxSqlNode& node) {
+    bool names_column = false;
+    node.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+      names_column = names_column || parting.SourceOfName(name) != nullptr;
     });
-    return only_columns;
+    return !names_column;
+  };
+  const auto is_tested_by_copy = [&](const auto& factor) {
+    TnxSqlSimpleExpression* operand = OperandOfFilter(context, *factor, is_steady);
+    return is_steady(*factor) || (operand != nullptr && PlainName(*operand) != nullptr);
   };
   return select.from->items.Count() > 1 ||
          (select.where &&
@@ -356,7 +358,7 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   if ((select.where && WantsFewRows(context, *select.where, source_column)) ||
       std::ranges::any_of(parts.conditions, is_searched_by) ||
       FindsPartnersCheaply(context, parts, parting) ||
-      (LeavesOutRowsOfCopy(select) && FindsPartnersByHash(parts, parting)))
+      (LeavesOutRowsOfCopy(context, select, parting) && FindsPartnersByHash(parts, parting)))
     return true;
 
   // With an OR in its ON, a join is copied by plain loops. If the WHERE refuses the missing rows,

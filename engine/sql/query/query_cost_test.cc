@@ -225,6 +225,10 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       "SELECT a.n, t.id FROM numbers a LEFT JOIN t ON t.kind + 0 = MOD(a.n, 1000) WHERE a.n * 2 = "
       "14 ORDER BY 2",
       20'010);
+  ExpectFewRows(
+      "SELECT a.n, t.id FROM numbers a LEFT JOIN t ON t.kind + 0 = MOD(a.n, 1000) WHERE a.n IS "
+      "NULL",
+      10'000);
   // Only a column of the view's missing rows connects its first table with "o".
   ExpectFewRows(
       "SELECT TOP 3 o.id FROM t o, (SELECT t.id, u.id AS other FROM t LEFT JOIN u ON u.t = t.id) v "

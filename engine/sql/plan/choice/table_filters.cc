@@ -14,19 +14,18 @@
 namespace nx {
 namespace {
 
-// The operand that the factor tests, if everything else in the factor stays the same while rows are
-// read; else null.
-TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& factor) {
-  const auto steady = [&](TnxSqlNode& node) { return node.IsRowIndependent(context, false); };
+// The operand that the factor tests, if everything else in the factor is steady; else null.
+TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                      FunctionRef<bool(TnxSqlNode&)> is_steady) {
   TnxSqlCP* const predicate = &*factor.predicate;
   if (auto* comparison = FastCast<TnxSqlCPSimple>(predicate)) {
     if (!comparison->right) return nullptr;
-    if (steady(*comparison->right)) return &*comparison->left;
-    return steady(*comparison->left) ? &*comparison->right : nullptr;
+    if (is_steady(*comparison->right)) return &*comparison->left;
+    return is_steady(*comparison->left) ? &*comparison->right : nullptr;
   }
   if (auto* in = dynamic_cast<TnxSqlCPIn*>(predicate)) {
     auto* values = dynamic_cast<TnxSqlInSimple*>(&*in->operand);
-    return values != nullptr && steady(*values) ? &*in->tested : nullptr;
+    return values != nullptr && is_steady(*values) ? &*in->tested : nullptr;
   }
   if (auto* like = dynamic_cast<TnxSqlCPLike*>(predicate))
     return like->IsExpensive(context) ? nullptr : &*like->tested;
@@ -34,18 +33,22 @@ TnxSqlSimpleExpression* TestedOperand(TnxSqlContext& context, TnxSqlCondFactor& 
   return is != nullptr ? &*is->tested : nullptr;
 }
 
-// The column of a factor that refuses NULLs and can be copied; else null.
-TnxSqlFieldProxy* RestrictedColumn(TnxSqlContext& context, TnxSqlCondFactor& factor) {
-  if (FastCast<TnxSqlCPIs>(&*factor.predicate) != nullptr) return nullptr;
-  TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
-  return tested != nullptr && !HoldsQuery(factor) ? tested->GetFieldProxy(context) : nullptr;
+// True if the node, whose names are bound, stays the same while rows are read.
+auto SteadyIn(TnxSqlContext& context) {
+  return [&context](TnxSqlNode& node) { return node.IsRowIndependent(context, /*columns=*/false); };
 }
 
 }  // namespace
 
+TnxSqlSimpleExpression* OperandOfFilter(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                        FunctionRef<bool(TnxSqlNode&)> is_steady) {
+  const bool refuses_null = FastCast<TnxSqlCPIs>(&*factor.predicate) == nullptr;
+  return refuses_null && !HoldsQuery(factor) ? TestedOperand(context, factor, is_steady) : nullptr;
+}
+
 bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
                     const TnxSqlTableProxy& table) {
-  TnxSqlSimpleExpression* tested = TestedOperand(context, factor);
+  TnxSqlSimpleExpression* tested = TestedOperand(context, factor, SteadyIn(context));
   return tested != nullptr &&
          ColumnOf(context, *tested, table, /*follow_functions=*/true).column != nullptr;
 }
@@ -97,7 +100,8 @@ TableFilters::TableFilters(TnxSqlContext& context, const TableExpression& expres
   TnxSqlCondExp* where = later_ ? expression.later_condition : expression.condition;
   if (where == nullptr || where->terms.Count() != 1 || expression.tables.size() == 1) return;
   for (const auto& factor : where->terms[0].factors) {
-    TnxSqlFieldProxy* column = RestrictedColumn(context, *factor);
+    TnxSqlSimpleExpression* operand = OperandOfFilter(context, *factor, SteadyIn(context));
+    TnxSqlFieldProxy* column = operand != nullptr ? operand->GetFieldProxy(context) : nullptr;
     if (column != nullptr && later_) column = expression.source_of(*column);
     if (column != nullptr)
       filters_.push_back({later_ ? CopyFor(context, *factor, *column) : &*factor, column});
@@ -137,7 +141,7 @@ Factors TableFilters::TransferTo(TnxSqlContext& context, const TnxSqlTableProxy&
       if (relation.other != filter.column || !relation.IsIntegral()) continue;
       TnxSqlCondFactor* copy =
           factors.emplace_back(CopyFor(context, *filter.factor, *relation.own));
-      TestedOperand(context, *copy)
+      TestedOperand(context, *copy, SteadyIn(context))
           ->As<TnxSqlFieldRef>()
           ->RenameColumn(table.alias.empty() ? table.Name() : table.alias, relation.own->GetName());
       break;

@@ -16,6 +16,12 @@ namespace nx {
 bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,
                     const TnxSqlTableProxy& table);
 
+// The operand of a factor like "x > 3" that TableFilters can test before a join: it refuses NULLs,
+// and everything but the operand is steady, which means that it stays the same while rows are read.
+// Null for any other factor. The names needn't be bound, unless `is_steady` needs that.
+TnxSqlSimpleExpression* OperandOfFilter(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                                        FunctionRef<bool(TnxSqlNode&)> is_steady);
+
 // For a factor that names only this table of a subquery: true if its result may depend on the row
 // for which the subquery runs.
 bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
