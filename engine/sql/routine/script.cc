@@ -24,7 +24,7 @@ void TnxSqlBlock::Print(SqlText& sql) const {
   for (const auto& statement : statements) sql << statement << ";";
 }
 
-bool TnxSqlBlock::Simplify(TnxSqlContext& context) {
+void TnxSqlBlock::SimplifyStatements(TnxSqlContext& context) {
   const auto log_text = [&](std::string_view before, const TnxSqlNode& statement) {
     if (log.Verbose()) log.Log("{}{};", before, statement.GetSqlText());
   };
@@ -45,13 +45,12 @@ bool TnxSqlBlock::Simplify(TnxSqlContext& context) {
     log.LogVerbose("  no change");
     log.LogVerbose("");
   }
-  return steps > 0;
 }
 
-void TnxSqlBlock::BindAndPrepare(TnxSqlContext& context) {
+void TnxSqlBlock::Prepare(TnxSqlContext& context) {
+  SimplifyStatements(context);
   context.UseLog(log);
   DeclareVariables(context, *this);
-  context.resimplify = false;
   // A USE counts for the statements that are prepared behind it, but not for those that run before.
   std::string& chosen = context.Database().current_database_name;
   const ScopeExit restore([&chosen, before = chosen]() mutable { chosen.swap(before); });
@@ -60,7 +59,6 @@ void TnxSqlBlock::BindAndPrepare(TnxSqlContext& context) {
     statements[i].Prepare(context);
     has_ddl_ |= statements[i].IsDDL();
   }
-  if (context.resimplify) Simplify(context);
 }
 
 void TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) {

@@ -33,10 +33,9 @@ class TnxSqlBlock final : public TnxSqlStatementBlock {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlBlock"; }
   void Print(SqlText& sql) const override;
 
-  // Simplifies all statements completely in one call.
-  bool Simplify(TnxSqlContext& context) override;
-  // The context gets the text's log and variables, and serves this text from then on.
-  void BindAndPrepare(TnxSqlContext& context);
+  // Simplifies the statements, and lets each of them prepare. The context gets the text's log and
+  // variables, and serves this text from then on.
+  void Prepare(TnxSqlContext& context) override;
   void Execute(TnxSqlContext& context, StatementResult& result) override;
   void ReleaseTables() override;
 
@@ -49,6 +48,7 @@ class TnxSqlBlock final : public TnxSqlStatementBlock {
   TnxExtendableServerObject* owner = nullptr;
 
  private:
+  void SimplifyStatements(TnxSqlContext& context);
   [[nodiscard]] StatementSwitches SwitchesOf(size_t statement) const;
   void UseSwitches(TnxSqlContext& context, size_t statement) const;
   void ApplyCustomSwitches(TnxSqlDatabaseProxy& database) const;

@@ -128,7 +128,6 @@ class TnxSqlContext {
 
   // true while the types of a call's arguments are determined: NULL may be an operand then
   bool typing = false;
-  bool resimplify = false;  // set by a Prepare that wants the text simplified once more
 
   // About the last statement that ran.
   int64_t last_records_read = 0;
