@@ -205,14 +205,6 @@ bool TnxSqlExprNode::CallsStoredFunction(TnxSqlContext& context) {
   });
 }
 
-bool TnxSqlExprNode::ReferencesVariable(TnxSqlContext& context) {
-  const auto is_variable = [&](TnxSqlFieldRef& name) {
-    const Meaning meaning = name.Resolve(context, /*raise=*/false);
-    return meaning == Meaning::kVariable || meaning == Meaning::kOuterValue;
-  };
-  return AnyNode<TnxSqlFieldRef>(*this, is_variable, kEnterQueries);
-}
-
 bool TnxSqlExprNode::MayFail() {
   return AnyNode<TnxSqlExprNode>(*this, FailsForSomeValues, kEnterQueries);
 }

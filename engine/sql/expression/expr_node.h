@@ -139,9 +139,6 @@ class TnxSqlExprNode : public TnxSqlNode {
   // with such a call can't be computed in batches.
   bool CallsStoredFunction(TnxSqlContext& context);
 
-  // True if the expression uses a variable or a value of the context's outer row, also inside a
-  // subquery.
-  bool ReferencesVariable(TnxSqlContext& context);
   // True if the expression may fail for some values, since it contains a division, a CAST, a call
   // or a subquery. A condition before it may be there to keep those values away, and must still be
   // tested first.

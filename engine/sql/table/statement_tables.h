@@ -32,7 +32,8 @@ class StatementTables {
     Run& operator=(const Run&) = delete;
 
     // The statement must let go of all its table proxies before it goes on: one was closed, or
-    // shows a system table, or "#" tables, routines, passwords or the chosen database have changed.
+    // shows a system table, or "#" tables, routines, passwords or the chosen database have changed,
+    // or Outdate was called.
     [[nodiscard]] bool Outdated() const { return outdated_; }
 
    private:
@@ -47,7 +48,6 @@ class StatementTables {
   static StatementTables* Running(TnxSqlDatabaseProxy& database);
   // Makes the statement bind anew before its next run.
   void Outdate() { outdated_ = true; }
-  [[nodiscard]] bool Outdated() const { return outdated_; }
   // Note what else the statement's binding depends on.
   void DependOnSystemTable() { has_system_table_ = true; }
   void DependOnRoutines(TnxSqlPSMDictionary& routines);

@@ -39,11 +39,6 @@ void RaiseNoSuchTable(std::string_view table, std::string_view position) {
       table, fmt::format("{}{}(there is no such table)", position, position.empty() ? "" : " "));
 }
 
-void RaiseInvalidColumnReference(std::string_view detail) {
-  RaiseStatementError(
-      fmt::format("Invalid column reference{}{}", detail.empty() ? "" : ":", detail));
-}
-
 void RaiseNoStandAloneCondition(std::string_view text) {
   throw EnxInternalSQLException(
       fmt::format("The statement \"{}\" cannot be used as a stand-alone SQL filter statement",

@@ -19,7 +19,6 @@ class WrittenText;
                                             std::string_view position);
 [[noreturn]] void RaiseTableOpenError(std::string_view table, std::string_view reason = {});
 [[noreturn]] void RaiseNoSuchTable(std::string_view table, std::string_view position = {});
-[[noreturn]] void RaiseInvalidColumnReference(std::string_view detail = {});
 [[noreturn]] void RaiseNoStandAloneCondition(std::string_view text);
 
 // To be called before another tree is run: that of a routine, of a view or of a text. Throws before
