@@ -34,7 +34,8 @@ class TnxAbstractStatement : public TnxAbstractTimeoutObject {
   virtual ErrorCode GetParams(TnxSqlParamList& params, TnxStream* stream) = 0;
 
   // SetParams and Exec in one step, for programs that have values and want an answer, and needn't
-  // see either as bytes. A single trip where the engine is remote.
+  // see either as bytes. In this process there are no bytes then, unless extenders want them, and a
+  // remote engine is asked in a single trip.
   //
   // Needs a value for each parameter. They are for this run alone, so Exec and GetParams need
   // others first. The answer counts only after success.

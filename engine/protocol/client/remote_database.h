@@ -61,6 +61,7 @@ class TnxRemoteDatabase final : public RemoteTimed<TnxAbstractDatabase> {
                        uint32_t timeout, bool allow_system) override;
   ErrorCode StatementAlloc(std::shared_ptr<TnxAbstractStatement>& statement,
                            uint32_t timeout) override;
+  // Stands in remote_statement.cc, beside the other steps of statements.
   ErrorCode StatementExecDirect(const DirectStatement& statement,
                                 std::shared_ptr<TnxAbstractCursor>& cursor,
                                 TnxStatementExecDirectPhase& phase) override;

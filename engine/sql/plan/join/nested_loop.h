@@ -10,9 +10,9 @@
 
 namespace nx {
 
-// Joins tables in nested loops: for each row of the outer tables, it reads the rows of the next
-// inner one. Each factor is tested as soon as its tables have a row. The rows come in the order of
-// the loops.
+// The nested loops of a join, which are made from a list of ranges, one for each table. For each
+// row of the outer tables, they read the rows of the next inner one. Each factor is tested as soon
+// as its tables have a row. The rows come in the order of the loops.
 //
 // How the partners of an outer row are found in an inner table is decided by its InnerLoop.
 class TnxSqlRowRangeList {
