@@ -32,6 +32,15 @@ class Attempt {
   const uint64_t routine_calls_ = TnxSqlContext::RoutineCalls();
 };
 
+// A system table and the result of a function are read-only, since a change would only reach a
+// copy.
+void CheckIsStored(const TnxSqlTableProxy& table) {
+  if (!table.IsResult()) return;
+  throw EnxBaseException(ErrorCode::kTableReadOnly,
+                         fmt::format("{} \"{}\" isn't stored as a table", kStandardMessageMark,
+                                     BreakMarks(table.alias.empty() ? table.Name() : table.alias)));
+}
+
 }  // namespace
 
 void LinkForChange(const TnxSqlTableProxy& table) {
@@ -54,21 +63,15 @@ void ChangeStatement::Execute(TnxSqlContext& context, StatementResult& result) {
 }
 
 void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& result) {
-  const std::array tables = {&Bind(context)};
-  // A system table and the result of a function are read-only, since a change would only reach a
-  // copy.
-  if (tables[0]->IsResult()) {
-    const std::string& name = tables[0]->alias.empty() ? tables[0]->Name() : tables[0]->alias;
-    throw EnxBaseException(
-        ErrorCode::kTableReadOnly,
-        fmt::format("{} \"{}\" isn't stored as a table", kStandardMessageMark, BreakMarks(name)));
-  }
+  TnxSqlTableProxy& table = Bind(context);
+  CheckIsStored(table);
   TnxSqlDatabaseProxy& database = context.Database();
   const bool in_explicit = database.Explicit().IsOpen();
   const bool own = !in_explicit || NeedsLevel();
   if (own) {
     Ask([&] {
-      database.StartTransactionWith(tables, {.no_more_nested = true, .force_nested = in_explicit});
+      database.StartTransactionWith(std::array{&table},
+                                    {.no_more_nested = true, .force_nested = in_explicit});
     });
   }
   transaction_ = database.Database().Transaction()->LSN();
@@ -81,11 +84,11 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
     } else if (RollsBackExplicit(refused)) {
       database.Explicit().GiveUp();
     } else {
-      tables[0]->GiveUpBlobEdits();
+      table.GiveUpBlobEdits();
     }
   };
   try {
-    if (!own) Ask([&] { LinkForChange(*tables[0]); });
+    if (!own) Ask([&] { LinkForChange(table); });
     Change(context, result);
     if (own) database.CommitTransaction();
   } catch (const Refusal&) {
