@@ -192,7 +192,8 @@ bool Parting::Names(TnxSqlNode& tree, const Tables& tables) const {
 }
 
 bool Parting::IsValueOf(TnxSqlNode& tree, const Tables& tables) const {
-  bool all = !HoldsQuery(tree);
+  if (HoldsQuery(tree)) return false;
+  bool all = true;
   tree.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
     TnxSqlFieldProxy* column = name.Column(context_);
     all = all && (column == nullptr || HasTable(tables, SourceOf(column)));
