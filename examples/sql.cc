@@ -11,13 +11,9 @@
 #include <cerrno>
 #include <chrono>
 #include <csignal>
-#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <iterator>
-#include <optional>
-#include <regex>
 #include <string>
 #include <system_error>
 #include <utility>
@@ -68,6 +64,7 @@ constexpr std::string_view kNotUtf8 =
     "This line isn't in UTF-8, so the statement was left out. Type it again.\n";
 
 using Statement = nx::ScriptSplitter::Statement;
+using Statements = std::vector<Statement>;
 
 // The statements of a file or of standard input.
 class Script {
@@ -77,86 +74,68 @@ class Script {
       : input_(input), name_(name), typed_(typed) {}
 
   [[nodiscard]] const std::string& Name() const { return name_; }
-  // None at the end, after an interruption, or when there is a problem.
-  std::optional<Statement> Next() {
-    while (statements_.empty() && !ended_ && Interruption::Signal() == 0) ReadLine();
-    if (statements_.empty()) return std::nullopt;
-    Statement next = std::move(statements_.front());
-    statements_.pop_front();
-    return next;
+  [[nodiscard]] bool AtEnd() const { return at_end_; }
+
+  // The statements that the next line completes, or those that are left at the end. None after an
+  // interruption. Throws if the rest can't run.
+  Statements Next() {
+    if (typed_ && !Interruption::WaitForLine()) return {};
+    std::string line;
+    if (!std::getline(input_, line)) return Interruption::Signal() == 0 ? Finish() : Statements();
+    ++lines_;
+    if (typed_ && (is_cut_ || line.size() >= kTerminalLine)) {
+      if (!std::exchange(is_cut_, true)) fmt::print(stderr, "{}", kCutLine);
+      return {};
+    }
+    if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
+      return typed_ ? AddTyped(line) : splitter_.AddLine(line);
+    if (!typed_)
+      throw std::runtime_error(fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_));
+    // Some terminals take only the last byte of a letter away.
+    fmt::print(stderr, "{}", kNotUtf8);
+    BeginAnew();
+    return {};
   }
   // At a terminal: forgets what was typed and hasn't run.
   void BeginAnew() {
     splitter_ = {};
-    statements_.clear();
+    is_cut_ = false;
   }
-  // Why not all could be read; empty when it could.
-  [[nodiscard]] const std::string& Problem() const { return problem_; }
 
  private:
   // The bytes of the longest line that a terminal hands over. It drops the rest without a word.
   static constexpr size_t kTerminalLine = 4095;
 
-  void ReadLine() {
-    if (typed_ && !Interruption::WaitForLine()) return;
-    std::string line;
-    ++lines_;
-    if (std::getline(input_, line)) {
-      if (typed_ && line.size() >= kTerminalLine) return PassOverLines();
-      if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
-        return AddLine(line);
-      if (typed_) {
-        // Some terminals take only the last byte of a letter away.
-        fmt::print(stderr, "{}", kNotUtf8);
-        return BeginAnew();
-      }
-      problem_ = fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_);
-    } else if (Interruption::Signal() != 0) {
-      return;
-    } else if (!input_.eof() || (&input_ == &std::cin && std::ferror(stdin) != 0)) {
-      problem_ = fmt::format("{} can't be read", name_);
-    } else if (typed_ && splitter_.IsInStatement()) {
-      // It may lack its WHERE. What is kept since a DECLARE may belong to it.
-      problem_ = "The last statement has no \";\", so it didn't run";
-    } else {
-      Add(splitter_.Finish());
-    }
-    ended_ = true;
+  Statements Finish() {
+    at_end_ = true;
+    if (!input_.eof() || (&input_ == &std::cin && std::ferror(stdin) != 0))
+      throw std::runtime_error(fmt::format("{} can't be read", name_));
+    // It may lack its WHERE. What is kept since a DECLARE may belong to it.
+    if (typed_ && (is_cut_ || splitter_.IsInStatement()))
+      throw std::runtime_error("The last statement has no \";\", so it didn't run");
+    return splitter_.Finish();
   }
-  // Without the end of a line, nobody knows which of the next ones belong to the same statement. So
-  // all are passed over, up to Ctrl-C.
-  void PassOverLines() {
-    fmt::print(stderr, "{}", kCutLine);
-    std::string line;
-    while (!ended_ && Interruption::WaitForLine()) ended_ = !std::getline(input_, line);
-    if (ended_) problem_ = "The last lines didn't run";
-  }
-  void AddLine(std::string_view line) {
+  Statements AddTyped(std::string_view line) {
     const bool was_mistyped = splitter_.IsInMistyped();
-    Add(splitter_.AddLine(line));
-    if (!typed_) return;
+    Statements statements = splitter_.AddLine(line);
     // Who ends a line so expects a result.
     if (splitter_.IsInQuotes() && nx::Trim(line).ends_with(';'))
       fmt::print(stderr, "{}", kOpenText);
-    if (!splitter_.IsInMistyped()) return;
+    if (!splitter_.IsInMistyped()) return statements;
     if (!was_mistyped) fmt::print(stderr, "{}", kMistyped);
     // In a pasted block more follows soon, even if a slow network hands it over in parts.
     constexpr int kPause = 300;
     pollfd input = {STDIN_FILENO, POLLIN, 0};
-    if (line.empty() && poll(&input, 1, kPause) == 0) Add(splitter_.Finish());
-  }
-  void Add(std::vector<Statement> statements) {
-    std::ranges::move(statements, std::back_inserter(statements_));
+    return line.empty() && poll(&input, 1, kPause) == 0 ? splitter_.Finish() : statements;
   }
 
   std::istream& input_;
   std::string name_;
   bool typed_;
   nx::ScriptSplitter splitter_;
-  std::deque<Statement> statements_;
   int lines_ = 0;
-  bool ended_ = false;
-  std::string problem_;
+  bool is_cut_ = false;  // a typed line, whose statement may go on in any of the next ones
+  bool at_end_ = false;
 };
 
 // The columns of the terminal on which the file appears, or 0.
@@ -222,13 +201,10 @@ class Shell {
   [[nodiscard]] bool Failed() const { return failed_; }
 
  private:
-  void RunAll(const nx::Connection& connection, Script script, Interruption& interruption) {
-    while (GoesOn()) {
-      const std::optional<Statement> statement = script.Next();
-      if (statement) {
-        RunOne(connection, script, *statement);
-      } else if (Interruption::Signal() == 0) {
-        break;
+  void RunAll(const nx::Connection& connection, Script script, Interruption& interruption) try {
+    while (GoesOn() && !script.AtEnd()) {
+      for (const Statement& statement : script.Next()) {
+        if (GoesOn() && Interruption::Signal() == 0) RunOne(connection, script, statement);
       }
       if (!typed_ || Interruption::Signal() != SIGINT) continue;
       interruption.Forget();
@@ -236,7 +212,8 @@ class Shell {
       (void)IsInTransaction(connection);
       fmt::print(stderr, "\n");  // the terminal has shown "^C" in the line that was begun
     }
-    if (!script.Problem().empty()) Fail(script.Problem());
+  } catch (const std::runtime_error& problem) {
+    Fail(problem.what());
   }
 
   void RunOne(const nx::Connection& connection, const Script& script, const Statement& statement) {
