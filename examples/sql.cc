@@ -218,7 +218,6 @@ class Shell {
 
   void RunOne(const nx::Connection& connection, const Script& script, const Statement& statement) {
     if (PassesOver(script, statement)) return;
-    refused_ = {};
     try {
       Run(connection.Database(), statement.text);
       // Whoever reads a pipe may have seen enough.
@@ -240,11 +239,9 @@ class Shell {
         shown += '\n' + nx::ShowPlace(message, statement.text, width);
       Fail(shown);
       const auto* const ours = dynamic_cast<const nx::EnxBaseException*>(&error);
-      const auto code = ours != nullptr ? ours->Code() : nx::ErrorCode::kSuccess;
-      lost_ = std::ferror(stdout) != 0 || code == nx::ErrorCode::kCommunicationLost;
+      lost_ = std::ferror(stdout) != 0 ||
+              (ours != nullptr && ours->Code() == nx::ErrorCode::kCommunicationLost);
       if (!GoesOn()) return;
-      if (code == nx::ErrorCode::kNoErrorCode && statement.word == nx::Token("CREATE"))
-        refused_ = statement.word;
       FollowFailure(connection, statement, message);
     }
   }
@@ -274,9 +271,9 @@ class Shell {
     const bool was_open = std::exchange(in_transaction_, IsInTransaction(connection));
     if (in_transaction_) return;
     if (was_open && message.find(kUndone) == message.npos) Fail(kUndone);
-    if (statement.word != nx::Token("START") && (!was_open || EndsTransaction(statement))) return;
-    refused_ = nx::Token("START");
-    Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
+    passes_over_ =
+        statement.word == nx::Token("START") || (was_open && !EndsTransaction(statement));
+    if (passes_over_) Fail("Nothing runs up to the next START TRANSACTION, COMMIT or ROLLBACK");
   }
 
   static bool EndsTransaction(const Statement& statement) {
@@ -284,14 +281,14 @@ class Shell {
     return std::ranges::count(kWords, statement.word) > 0;
   }
 
-  // Whether the statement belongs to a failed transaction, or may be the body of a refused routine,
-  // as in "CREATE PROCEDURE p IS n INT; BEGIN DELETE FROM t; END;".
+  // Whether the statement belongs to a transaction that has failed, or to a mistyped routine.
   bool PassesOver(const Script& script, const Statement& statement) {
-    const bool in_transaction = refused_ == nx::Token("START");
-    const bool is_body = refused_ == nx::Token("CREATE") && statement.word == nx::Token("BEGIN");
-    if (!is_body && (!in_transaction || statement.word == nx::Token("START"))) return false;
-    const bool ends = is_body || EndsTransaction(statement);
-    if (ends) refused_ = {};
+    if (!statement.is_body) {
+      passes_over_ &= statement.word != nx::Token("START");
+      if (!passes_over_) return false;
+      passes_over_ = !EndsTransaction(statement);
+    }
+    const bool ends = statement.is_body || !passes_over_;
     if (!typed_ && ends)
       Fail(fmt::format("{}: nothing ran up to line {}", script.Name(), statement.last_line));
     else if (typed_)
@@ -310,9 +307,7 @@ class Shell {
   bool failed_ = false;
   bool lost_ = false;  // the server, or who reads the output
   bool in_transaction_ = false;
-  // The first word of a refused statement to which the next one may belong. START stands for each
-  // failed transaction.
-  nx::TokenCode refused_{};
+  bool passes_over_ = false;  // what belongs to a transaction that has failed
 };
 
 struct Options {

@@ -32,6 +32,8 @@ CASES = [
     ("--keep-going", "CREATE PROCEDURE p() MODIFIES SQL DATA BEGIN\nIF 1 = 1 THEN\nSELEC 1;\nEND IF;\nDELETE FROM t;\nEND;\n"
      "CREATE PROCEDURE q() BEGIN\nSELEC 1;\nEND;\nINSERT INTO t VALUES (2);\n" + COUNT, 1, "2", "up to line 6"),
     ("--keep-going", "CREATE OR REPLACE PROCEDURE p IS n INT;\nBEGIN\nDELETE FROM t; END;\n" + COUNT, 1, "1", "up to line 3"),
+    ("--keep-going", "CREATE PROCEDURE p() MODIFIES SQL DATA BEGIN\n  TYR\n    SELECT 1;\n  CATCH TRUE SELECT 2; END;\n"
+     "  DELETE FROM t;\nEND;\n" + COUNT, 1, "1", "up to line 5"),
     ("--keep-going", "CREATE FUNCTION f() RETURNS void AS $$\nDELETE FROM t;\nBEGIN DELETE FROM t; END;\n$$;\n" + COUNT,
      1, "1", "line 1"),
     ("--keep-going", "IF 1 = 0 THN\nDELETE FROM t;\nEND IF;\nINSERT INTO t VALUES (2);\nIF 1 = 0 THN\nDELETE FROM t;\nEND IF;\n"

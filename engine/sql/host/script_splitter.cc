@@ -28,11 +28,10 @@ bool IsBlankOrComment(std::string_view piece) {
 // Gives such a mark if there is one, but not for a name like $SQL$VIEWS.
 std::string_view QuoteMark(std::string_view line, size_t at) {
   if (line[at] != '$' || (at > 0 && IsInWord(line[at - 1]))) return "";
-  const size_t end = line.find('$', at + 1) + 1;
-  const std::string_view mark = line.substr(at, end > 0 ? end - at : 0);
-  const bool is_name =
-      end < line.size() && IsInWord(line[end]) && std::ranges::any_of(mark, IsAsciiLetter);
-  return !is_name && std::ranges::all_of(mark, IsInWord) ? mark : "";
+  const std::string_view rest = line.substr(at);
+  const std::string_view word = {rest.begin(), std::ranges::find_if_not(rest, IsInWord)};
+  if (word.starts_with("$$")) return word.substr(0, 2);
+  return word.size() > 1 && word.ends_with('$') ? word : "";
 }
 
 // Keeps the places of the statement in the script, also for the messages about its errors.
@@ -59,13 +58,14 @@ bool FindPlace(std::string_view message, Place& place) {
 std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view line) {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (++line_ == 1 && line.starts_with(kByteOrderMark)) line.remove_prefix(kByteOrderMark.size());
-  measured_ = 0;
-  column_ = 1;
   std::vector<Statement> statements;
-  size_t start = 0;  // where the rest of the line begins that isn't in `part_` yet
+  size_t taken = 0;  // of the line
+  int column = 1;    // behind that
   const auto take = [&](size_t end) {
-    part_ += line.substr(start, end - start);
-    start = end;
+    const std::string_view next = line.substr(taken, end - taken);
+    if (begun_ && statement_.text.size() < kLongestText) statement_.text += next;
+    column += static_cast<int>(Utf16Length(next));
+    taken = end;
   };
   for (std::string_view rest = line; !rest.empty();) {
     if (!open_.empty()) {
@@ -78,55 +78,58 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
     const char c = piece[0];
     if ((c == '\'' || c == '"') && std::ranges::count(piece, c) % 2 != 0) open_ = c;
     if (piece.starts_with("/*") && piece.find("*/", 2) == piece.npos) open_ = "*/";
+    bool ends = c == ';' && begun_;
     if (!begun_) {
-      StartAt(line, start = at);
+      take(at);
+      statement_.line = line_;
+      statement_.column = column;
       begun_ = c != ';' && !IsBlankOrComment(piece);
-      if (c != '\\') continue;
-      // A command of another program, such as "\connect school", ends with the line.
-      take(line.size());
-      part_ += ';';
-      EndPart(statements);
-      return statements;
+      ends = c == '\\';  // "\connect school", a command of another program, ends with its line
+      if (ends) rest = {};
     }
     if (const std::string_view mark = QuoteMark(line, at); !mark.empty()) {
       open_ = mark;
       rest.remove_prefix(mark.size() - 1);
       take(at);
-      body_ = std::min(body_, part_.size());
+      body_ = std::min(body_, statement_.text.size());
     }
-    if (c != ';') continue;
-    take(at + 1);
+    if (!ends) continue;
+    take(line.size() - rest.size());
     EndPart(statements);
   }
-  if (begun_ && part_.size() < kLongestText) {
-    take(line.size());
-    part_ += '\n';
-  }
+  take(line.size());
+  if (begun_) statement_.text += '\n';
   return statements;
 }
 
-void ScriptSplitter::StartAt(std::string_view line, size_t position) {
-  column_ += static_cast<int>(Utf16Length(line.substr(measured_, position - measured_)));
-  measured_ = position;
-  statement_.line = line_;
-  statement_.column = column_;
+// At a ";", which ends the statement too unless that has open blocks.
+void ScriptSplitter::EndPart(std::vector<Statement>& statements) {
+  ReadPart(std::string_view(statement_.text).substr(part_, body_ - part_), progress_);
+  part_ = statement_.text.size();
+  body_ = kLongestText;
+  if (progress_.open_blocks.empty()) EndStatement(statements);
 }
 
-// At a ";", which ends the statement too unless that has open blocks.
-void ScriptSplitter::EndPart(std::vector<Statement>& statements, bool is_last) {
-  ReadPart(std::string_view(part_).substr(0, body_), progress_);
-  if (statement_.text.size() < kLongestText) statement_.text += part_;
-  part_.clear();
-  body_ = kLongestText;
-  if (!progress_.IsWhole() && !is_last) return;
+void ScriptSplitter::EndStatement(std::vector<Statement>& statements) {
   statement_.last_line = line_;
-  statement_.word = std::exchange(progress_, {}).word;
+  statement_.word = progress_.word;
+  // Behind a mistyped CREATE, a block or what is indented further may be the body of its routine:
+  // "CREATE PROCEDURE p IS n INT; BEGIN DELETE FROM t; END;".
+  const bool is_block = statement_.word == Token("BEGIN");
+  const bool is_indented =
+      statement_.line > mistyped_.last_line && statement_.column > mistyped_.column;
+  statement_.is_body = mistyped_.line > 0 && (is_block || is_indented);
+  const bool may_go_on = progress_.is_mistyped && statement_.word == Token("CREATE");
+  if (!statement_.is_body) mistyped_ = may_go_on ? statement_ : Statement{};
+  progress_ = {};
+  part_ = 0;
   begun_ = false;
   open_.clear();
-  if (kept_.empty() && statement_.word != Token("DECLARE"))
-    statements.push_back(std::exchange(statement_, {}));
+  if (statement_.is_body || (kept_.empty() && statement_.word != Token("DECLARE")))
+    statements.push_back(std::move(statement_));
   else
-    Keep(std::exchange(statement_, {}));
+    Keep(std::move(statement_));
+  statement_ = {};
 }
 
 // A statement that names a variable joins the text that declares it, with all between them.
@@ -134,18 +137,16 @@ void ScriptSplitter::Keep(Statement statement) {
   TTokenList tokens(statement.text);
   TokenizeAnything(tokens);
   size_t text = kept_.size();
-  std::vector<std::string> declared;
-  size_t next = statement.word == Token("DECLARE") ? 1 : 0;  // in "DECLARE a, b INT" 1 and 3
+  size_t declared = statement.word == Token("DECLARE") ? 1 : 0;  // in "DECLARE a, b INT" 1 and 3
   for (size_t i = 1; i + 1 < tokens.Count(); ++i) {
     const std::string name(tokens.GetTokenText(i));
-    if (i == next) {
-      declared.push_back(name);
-      if (tokens.GetTokenType(i + 1) == Token(",")) next += 2;
+    if (i == declared) {
+      variables_[name] = kept_.size();
+      if (tokens.GetTokenType(i + 1) == Token(",")) declared += 2;
     } else if (const auto known = variables_.find(name); known != variables_.end()) {
       text = std::min(text, known->second);
     }
   }
-  for (const std::string& name : declared) variables_[name] = text;
   for (auto& [name, where] : variables_) where = std::min(where, text);
   kept_.push_back(std::move(statement));
   for (size_t i = text + 1; i < kept_.size(); ++i) Append(kept_[i], kept_[text]);
@@ -155,8 +156,9 @@ void ScriptSplitter::Keep(Statement statement) {
 std::vector<ScriptSplitter::Statement> ScriptSplitter::Finish() {
   std::vector<Statement> statements;
   // A comment without an end has swallowed what follows it. As a statement it is an error.
-  if (open_ == "*/" && !std::exchange(begun_, true)) part_ = "/*";
-  if (begun_) EndPart(statements, /*is_last=*/true);
+  if (open_ == "*/" && !std::exchange(begun_, true)) statement_.text = "/*";
+  if (begun_) EndPart(statements);
+  if (begun_) EndStatement(statements);
   std::ranges::move(kept_, std::back_inserter(statements));
   kept_.clear();
   variables_.clear();
@@ -179,15 +181,12 @@ std::string MessageInScript(std::string_view message, const ScriptSplitter::Stat
 std::string ShowPlace(std::string_view message, std::string_view statement, size_t width) {
   const bool is_elsewhere = message.find(kInImmediateText) != message.npos;
   if (is_elsewhere || HidePasswords(statement) != statement) return {};
-  Place place;
-  if (!FindPlace(message, place) || !place[2].matched) return {};
   // The last sentence may tell the cause. Before it stands where reading the text has stopped.
-  Place cause;
+  Place place;
   const bool has_cause =
-      FindPlace(message.substr(std::min(message.rfind(". "), message.size())), cause);
-  if (has_cause) place = cause;
-  const std::u16string whole = ToUtf16(statement);
-  const std::u16string_view text = whole;
+      FindPlace(message.substr(std::min(message.rfind(". "), message.size())), place);
+  if ((!has_cause && !FindPlace(message, place)) || !place[2].matched) return {};
+  const std::u16string text = ToUtf16(statement);
   size_t at = 0;
   for (int line = std::stoi(place[1]); line > 1; --line) at = text.find(u'\n', at) + 1;
   at = std::min(at + std::stoul(place[2]) - 1, text.size());
@@ -200,7 +199,7 @@ std::string ShowPlace(std::string_view message, std::string_view statement, size
   std::u16string before = visible(text.substr(begin, at - begin));
   if (before.size() > width / 2) before.replace(0, before.size() - width / 2 + 1, u"…");
   const std::u16string behind = visible(text.substr(at, text.find(u'\n', at) - at));
-  const std::string reason = has_cause                                      ? cause.suffix().str()
+  const std::string reason = has_cause                                      ? place.suffix().str()
                              : message.find("Syntax error") == message.npos ? ""
                              : at_end                                       ? " can't end here"
                                                                             : " can't stand here";

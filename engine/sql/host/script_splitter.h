@@ -15,7 +15,7 @@ namespace nx {
 //
 // A ";" ends a statement, unless the grammar has come into a block, such as BEGIN … END. Then all
 // up to the END belongs to it. The same holds for mistyped statements, which the engine refuses
-// whole.
+// whole. What may still be the body of a mistyped routine is marked.
 //
 // Variables last for one text only. So a DECLARE becomes one text with all that follows it, up to
 // the last statement that names a variable. That is known at the end of the input.
@@ -29,6 +29,7 @@ class ScriptSplitter {
     // As in Progress. For a DECLARE the last START, COMMIT or ROLLBACK in the text, if there is
     // one.
     TokenCode word;
+    bool is_body;  // may belong to the mistyped CREATE before it, so it mustn't run
   };
 
   // The statements that the line completes.
@@ -45,21 +46,18 @@ class ScriptSplitter {
  private:
   static constexpr size_t kLongestText = 0x7FFFFFFF;  // The engine refuses a longer one.
 
-  void StartAt(std::string_view line, size_t position);
-  void EndPart(std::vector<Statement>& statements, bool is_last = false);
+  void EndPart(std::vector<Statement>& statements);
+  void EndStatement(std::vector<Statement>& statements);
   void Keep(Statement statement);
 
   int line_ = 0;
-  // Up to where the line was measured, and the column there: a dump may be one line with 100,000
-  // statements.
-  size_t measured_ = 0;
-  int column_ = 1;
-  Statement statement_{};
   bool begun_ = false;
+  Statement statement_{};
   Progress progress_;
-  std::string part_;             // of the statement, since its last ";"
-  size_t body_ = kLongestText;   // where a foreign body begins in it
+  size_t part_ = 0;              // where the text behind the last ";" begins
+  size_t body_ = kLongestText;   // and where a foreign body in that does
   std::string open_;             // what ends the open text or comment
+  Statement mistyped_{};         // the last statement, if that is a mistyped CREATE
   std::vector<Statement> kept_;  // from the first DECLARE on
   std::map<std::string, size_t, LessIgnoringAsciiCase> variables_;  // and their texts in `kept_`
 };

@@ -57,7 +57,7 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
             "[1:1 IF a THEN b(); ELSEIF c THEN REPEAT d(); UNTIL e END REPEAT; ELSE f(); END IF;]"
             "[1:80 COMMIT]"},
            {"SELECT a FROM $SQL$VIEWS; COMMIT", "[1:1 SELECT a FROM $SQL$VIEWS;][1:27 COMMIT]"},
-           {"\\connect school\nCOMMIT", "[1:1 \\connect school;][2:1 COMMIT]"},
+           {"\\connect school\nCOMMIT", "[1:1 \\connect school][2:1 COMMIT]"},
            {"\xEF\xBB\xBF"
             "COMMIT",
             "[1:1 COMMIT]"},
@@ -126,7 +126,6 @@ TEST(ScriptSplitterTest, AMistypedStatementEndsWithTheBlocksThatItHasBegun) {
            "BEGIN a() END;",
            "BEGIN END;",
            "GO\nDROP TABLE IF EXIST t;",
-           "CREATE TRIGGER t AFTER INSERT ON a BEGI DELETE FROM b;\nc(); END;",
            "IF a = 1 BEGIN b(); END;",
            "BEGIN TRY a();\nCATCH TRUE SELEC 1;\nEND;\nb();\nEND;",
        }) {
@@ -134,6 +133,21 @@ TEST(ScriptSplitterTest, AMistypedStatementEndsWithTheBlocksThatItHasBegun) {
     ASSERT_EQ(statements.size(), 2) << script;
     EXPECT_EQ(statements[0].text, script);
     EXPECT_EQ(statements[0].last_line, 1 + std::ranges::count(script, '\n'));
+  }
+}
+
+TEST(ScriptSplitterTest, MarksWhatMayBeTheBodyOfAMistypedRoutine) {
+  for (const auto& [script, bodies] : {
+           std::pair{"CREATE PROCEDURE p IS n INT;\nBEGIN a(); END;\nCOMMIT;", "[BEGIN a(); END;]"},
+           {"CREATE TRIGGER t AFTER INSERT ON a BEGI\n  b();\n  c();\n  d();\nEND;\nCOMMIT;",
+            "[c();][d();]"},
+           {"CREATE TABEL t (a INT); COMMIT;\nSELEC 1;\n  COMMIT;", ""},
+       }) {
+    std::string marked;
+    for (const auto& statement : StatementsOf(script)) {
+      if (statement.is_body) marked += fmt::format("[{}]", Trim(statement.text));
+    }
+    EXPECT_EQ(marked, bodies) << script;
   }
 }
 
@@ -158,7 +172,7 @@ TEST(ScriptSplitterTest, VariablesLastAsLongAsTheyAreUsed) {
 }
 
 TEST(ScriptSplitterTest, MessagesTellThePlaceInTheScript) {
-  const ScriptSplitter::Statement statement{"", 10, 5, 10, {}};
+  const ScriptSplitter::Statement statement{"", 10, 5, 10, {}, false};
   for (const auto& [message, in_script] : {
            std::pair{"Syntax error at line 1 pos 2: x", "Syntax error at line 10 pos 6: x"},
            {"Unknown a at line 3, pos 2", "Unknown a at line 12, pos 2"},

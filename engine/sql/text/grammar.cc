@@ -32,9 +32,10 @@ column_name_list = column_name { "," column_name }
 paren_column_list = "(" column_name { "," column_name } ")"
 string_list = "<character_string_literal>" { "," "<character_string_literal>" }
 script = { script_switch } [ statement ] { ";" [ statement ] } [ ";" ] "<eof>"
-script_part = { script_switch }
-    { ELSE | ( ELSEIF condition THEN ) | ( CATCH condition ) | ( UNTIL condition ) }
+next_part = { ELSE | ( ELSEIF condition THEN ) | ( CATCH condition ) | ( UNTIL condition ) }
     [ statement ] ";" "<eof>"
+block = compound_statement | if_statement | repeat_statement | try_statement | while_statement
+foreign_transaction = BEGIN [ IMMEDIATE ] { identifier } ";" "<eof>"
 script_switch = ( #L ( "+" | "-" ) )
     | ( #T "<unsigned_integer_literal>" )
     | option_switch

@@ -319,31 +319,10 @@ size_t FurthestToken(const TTokenList& tokens, size_t start, const Construct& wh
                                             is_long ? ": " + QuotedToken(found) : "", cause));
 }
 
-template <typename... Codes>
-bool IsAny(const TTokenList& tokens, size_t i, Codes... codes) {
-  return ((tokens.GetTokenType(i) == codes) || ...);
-}
-
-// Whether the word also stands behind the END of its block.
-bool HasNamedEnd(const TTokenList& tokens, size_t i) {
-  return IsAny(tokens, i, Token("IF"), Token("REPEAT"), Token("WHILE"));
-}
-
-// How far the grammar reads from a token on, as if a ";" stood before that.
-size_t ReadFrom(const TTokenList& tokens, size_t i) {
-  return std::min(FurthestToken(tokens, i, Production("script_part")), tokens.Count() - 1);
-}
-
-// Whether the mistake in a routine is its BEGIN: "CREATE PROCEDURE p() BEGI DELETE FROM t;". A
-// RETURN may be all of a function.
-bool MissesBegin(const TTokenList& tokens, size_t mistake) {
-  const auto is_statement = [&](size_t i) {
-    return IsReservedWord(tokens.GetTokenText(i)) && !IsAny(tokens, i, Token("RETURN")) &&
-           ReadFrom(tokens, i) + 1 == tokens.Count();
-  };
-  return IsAny(tokens, 0, Token("CREATE")) &&
-         IsAny(tokens, 1, Token("FUNCTION"), Token("PROCEDURE"), Token("TRIGGER")) &&
-         (is_statement(mistake) || is_statement(mistake + 1));
+// "BEGIN;", "BEGIN TRANSACTION;" or "BEGIN IMMEDIATE TRANSACTION;", as other databases have them.
+bool BeginsForeignTransaction(const TTokenList& tokens) {
+  return tokens.GetTokenType(0) == Token("BEGIN") &&
+         FurthestToken(tokens, 0, Production("foreign_transaction")) == tokens.Count();
 }
 
 }  // namespace
@@ -370,41 +349,44 @@ TnxSQLParser::TnxSQLParser(std::string text, SyntaxErrorForm form) : text_(std::
 }
 
 void ReadPart(std::string_view text, Progress& statement) {
+  static const TokenSet& block_words = Production("block").starts;
   TTokenList tokens(text);
   const bool is_sql = TokenizeAnything(tokens);
-  const size_t last = tokens.Count() - 1;
-  const size_t stop = ReadFrom(tokens, 0);
-  const bool is_end = IsAny(tokens, stop, Token("END"));
-  statement.is_mistyped |= !is_sql || (stop < last && !is_end);
-  if (statement.word == TokenCode{}) {
-    // "BEGIN;", "BEGIN TRANSACTION;" or "BEGIN IMMEDIATE TRANSACTION;"
-    const bool is_foreign = IsAny(tokens, 0, Token("BEGIN")) && !is_end &&
-                            (stop == 1 || (stop < 4 && stop + 1 == last));
-    statement.word = is_foreign ? Token("START") : tokens.GetTokenType(0);
-    if (is_foreign) return;
-  }
-
-  // Behind a mistake, the word may be a name: "SELECT begin FROM t", "SELECT IF(a, b, c)", "(id
-  // SERIAL, begin DATE)".
-  const auto begins_block = [&](size_t i) {
-    const size_t end = i < stop ? last : ReadFrom(tokens, i);
-    return end == last || (!HasNamedEnd(tokens, i) && end > i + 1 &&
-                           !IsAny(tokens, i - 1, Token("("), Token(",")));
+  const size_t end = tokens.Count() - 1;
+  const auto is = [&](size_t i, TokenCode code) { return tokens.GetTokenType(i) == code; };
+  const auto may_begin_block = [&](size_t i) {
+    return block_words[static_cast<size_t>(tokens.GetTokenType(i))];
   };
-  for (size_t i = 0; i < last; ++i) {
-    // "DROP TABLE IF EXISTS t", and "IF a = 1 BEGIN b(); END;" as another database has it
-    const bool has_no_end =
-        (i > 1 && IsAny(tokens, i - 2, Token("DROP"))) || IsAny(tokens, stop, Token("BEGIN"));
-    if (IsAny(tokens, i, Token("BEGIN"), Token("TRY"))) statement.blocks += begins_block(i);
-    if (HasNamedEnd(tokens, i) && !has_no_end) statement.named_blocks += begins_block(i);
+  const bool is_first = statement.word == TokenCode{};
+  if (is_first) statement.word = tokens.GetTokenType(0);
+  if (is_first && BeginsForeignTransaction(tokens)) {
+    statement.word = Token("START");
+    return;
   }
-  if (stop < last && statement.IsWhole()) statement.blocks += MissesBegin(tokens, stop);
+  const size_t stop = FurthestToken(tokens, 0, is_first ? Script() : Production("next_part"));
+  const bool ends_block = stop < end && is(stop, Token("END"));
+  statement.is_mistyped |= !is_sql || (stop < end && !ends_block);
 
-  if (!is_end) return;
-  if (!HasNamedEnd(tokens, stop + 1))
-    --statement.blocks;
-  else if (statement.named_blocks > 0)  // else the IF was mistyped
-    --statement.named_blocks;
+  std::vector<TokenCode>& blocks = statement.open_blocks;
+  size_t mistake = stop;
+  for (size_t i = 0; i < end; ++i) {
+    if (!may_begin_block(i)) continue;
+    const size_t reach = FurthestToken(tokens, i, Script());
+    // Other databases write "IF a = 1 BEGIN b(); END;". That is one block.
+    const bool is_block = reach >= end || (reach == mistake && !is(mistake, Token("BEGIN")));
+    // The word is a name in "SELECT begin FROM t" and "CREATE TABEL t (id SERIAL, begin DATE)".
+    const bool in_list = i > 0 && (is(i - 1, Token("(")) || is(i - 1, Token(",")));
+    const bool is_body = is(i, Token("BEGIN")) && reach > i + 1 && !in_list;
+    if (!is_block && !is_body) continue;
+    blocks.insert(blocks.begin(), tokens.GetTokenType(i));
+    mistake = reach;
+  }
+  if (!ends_block) return;
+  // "END IF" ends an IF, and a bare END the innermost block.
+  const auto ended = may_begin_block(stop + 1)
+                         ? std::ranges::find(blocks, tokens.GetTokenType(stop + 1))
+                         : blocks.begin();
+  if (ended != blocks.end()) blocks.erase(ended);
 }
 
 }  // namespace nx

@@ -42,18 +42,15 @@ class TnxSQLParser {
 
 // How far a statement is that comes in parts, and may be mistyped.
 struct Progress {
-  TokenCode word{};      // the first; START for "BEGIN;" and the like, as other databases have them
-  int blocks = 0;        // that have begun and not ended: those with END alone
-  int named_blocks = 0;  // and those with END IF, END REPEAT or END WHILE
+  TokenCode word{};  // the first; START for "BEGIN;" and the like, as other databases have them
+  std::vector<TokenCode> open_blocks;  // their first words, that of the innermost block in front
   bool is_mistyped = false;
-
-  [[nodiscard]] bool IsWhole() const { return blocks + named_blocks <= 0; }
 };
 
-// Reads the next part, up to a ";". A block begins where the grammar can read on, also behind a
-// mistake, and ends with an END where the grammar can't:
+// Reads the next part, up to a ";". A word such as IF begins a block if the grammar comes as far
+// from there as from the beginning of the part. Behind a mistake, a BEGIN does so too:
 //
-//   CREATE TRIGGER t ON pupils AFTER INSERT BEGIN DELETE FROM marks;   mistyped, begins a block
+//   CREATE TRIGGER t ON pupils AFTER INSERT BEGIN DELETE FROM marks;
 void ReadPart(std::string_view text, Progress& statement);
 
 }  // namespace nx
