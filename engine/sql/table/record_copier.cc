@@ -150,8 +150,12 @@ struct SourceSteps {
       return conversions.push_back(conversion);
     }
     if (source.Slot().shape == target.Slot().shape) return AddMove(source.Slot(), target.Slot());
-    // A floating number becomes a DECIMAL as by an assignment.
-    if (IsFloatFieldType(source.GetType()) && target.GetType() == TnxFieldType::nxtBCD)
+    // A floating number becomes a DECIMAL as by an assignment. So does an exact number in an
+    // EXTENDED: the mapper would keep more digits of -1.01 than the doubles of expressions have,
+    // and a UNION would take the two for different values.
+    const bool is_float = IsFloatFieldType(source.GetType());
+    if ((is_float && target.GetType() == TnxFieldType::nxtBCD) ||
+        (!is_float && target.GetType() == TnxFieldType::nxtExtended))
       return conversions.push_back(conversion);
     conversion.mapper =
         TnxFieldMapper::CreateMapper(source.Descriptor(), nullptr, target.Descriptor(), nullptr);
