@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <new>
 #include <utility>
 
 namespace nx {
@@ -42,6 +43,7 @@ BlockContent* FileSnapshots::Find(const TnxReadOnlyBlock& block, const TnxFileSn
   for (TnxBlockSnapShot* kept = block.kept; kept != nullptr && kept->replaced > link.commit;
        kept = kept->older)
     found = &kept->content;
+  if (link.lost) throw std::bad_alloc();
   return found;
 }
 
@@ -55,7 +57,12 @@ bool FileSnapshots::Wants(const TnxReadOnlyBlock& block) const {
 // be kept before the new one appears. In between, the block counts as being loaded.
 void FileSnapshots::Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place,
                             uint64_t commit) {
-  kept_.push_back(std::make_unique<TnxBlockSnapShot>());
+  try {
+    kept_.push_back(std::make_unique<TnxBlockSnapShot>());
+  } catch (const std::bad_alloc&) {
+    for (const Link& link : links_) link->lost = true;
+    return cache_.Retire(cache_.Exchange(block.committed, place), block_size_);
+  }
   if (total_kept_ != nullptr) ++*total_kept_;
   TnxBlockSnapShot& kept = *kept_.back();
   kept.number = number;

@@ -21,6 +21,8 @@ struct TnxFileSnapShotLink {
   const TnxBaseTransaction* transaction;
   uint64_t commit;
   uint32_t used_blocks;
+  // Memory was missing to keep all that the snapshot sees. Whoever reads with it gets bad_alloc.
+  std::atomic<bool> lost = false;
 };
 
 // The snapshots that have looked into a file, and the blocks that commits replaced since.
@@ -46,12 +48,13 @@ class FileSnapshots {
 
   // The content that the snapshot sees: the one that the first commit after the snapshot has
   // replaced. Null when no commit has. Then the committed version counts, which the caller must
-  // have looked up before.
+  // have looked up before. Throws std::bad_alloc for a snapshot that is lost.
   static BlockContent* Find(const TnxReadOnlyBlock& block, const TnxFileSnapShotLink& link);
 
   // True if a snapshot may still ask for the committed version.
   [[nodiscard]] bool Wants(const TnxReadOnlyBlock& block) const;
-  // Puts the new version into the block and keeps the old one.
+  // Puts the new version into the block and keeps the old one. Should memory run out, the
+  // snapshots of the file are lost instead.
   void Replace(TnxReadOnlyBlock& block, TnxBlockNumber number, BlockPlace place, uint64_t commit);
 
   [[nodiscard]] size_t KeptBlocks() const { return kept_.size(); }

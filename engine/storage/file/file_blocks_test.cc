@@ -211,6 +211,61 @@ TEST_P(FileBlocksTest, ARollbackTakesNoMemory) {
   }
 }
 
+// Later commits ask every snapshot that a file knows.
+TEST_P(FileBlocksTest, ASnapshotThatFindsNoMemoryLeavesNoTrace) {
+  Numbers table(manager_, folder_ / "t.nx1", GetParam());
+  const BlockScope scope;
+  TestTransaction fill(manager_);
+  table.Add(fill, 1, 0);
+  fill.Commit();
+  for (size_t allocation = 0;; ++allocation) {
+    {
+      TestTransaction snapshot(manager_, {.snapshot = true});
+      const FailingMemory memory(allocation);
+      try {
+        (void)table.Get(&snapshot, 1);
+      } catch (const std::bad_alloc&) {
+      }
+    }
+    ASSERT_TRUE(table.Access().File().Blocks().Snapshots().Links().empty());
+    if (!FailingMemory::HasFailed()) break;
+  }
+}
+
+// Two tables change together while a snapshot has seen one of them.
+TEST_P(FileBlocksTest, MissingMemoryCostsASnapshotAndNotTheCommit) {
+  Numbers a(manager_, folder_ / "a.nx1", GetParam());
+  Numbers b(manager_, folder_ / "b.nx1", GetParam());
+  const BlockScope scope;
+  TestTransaction fill(manager_);
+  for (Numbers* const table : {&a, &b}) table->Add(fill, 1, 0);
+  fill.Commit();
+  uint32_t value = 0;
+  for (size_t allocation = 0;; ++allocation) {
+    const uint32_t seen = value;
+    TestTransaction snapshot(manager_, {.snapshot = true});
+    ASSERT_EQ(a.Get(&snapshot, 1), seen);
+    TestTransaction transaction(manager_);
+    for (Numbers* const table : {&a, &b}) table->Set(transaction, 1, seen + 1);
+    try {
+      const FailingMemory memory(allocation);
+      transaction.Commit();
+      ++value;
+    } catch (const std::bad_alloc&) {
+      transaction.Rollback();
+    }
+    for (Numbers* const table : {&b, &a}) {
+      ASSERT_EQ(table->Get(nullptr, 1), value);
+      try {
+        ASSERT_EQ(table->Get(&snapshot, 1), seen);
+      } catch (const std::bad_alloc&) {
+        ASSERT_TRUE(FailingMemory::HasFailed());
+      }
+    }
+    if (!FailingMemory::HasFailed()) break;
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(, FileBlocksTest,
                          testing::Values(TnxFileAttributes{0}, nxfaTemporary | nxfaMemTable),
                          [](const auto& test) { return test.param == 0 ? "Disk" : "Memory"; });

@@ -1,6 +1,7 @@
 #include "engine/storage/file/transaction.h"
 
 #include <algorithm>
+#include <new>
 
 #include "engine/base/function_ref.h"
 #include "engine/storage/cache/block_scope.h"
@@ -118,8 +119,8 @@ void TnxBaseTransaction::MoveOut(TnxBaseTransactionLevel& level) {
   for (Backlog* const backlog : backlogs_) backlog->LevelMovedOut(level);
 }
 
-// The disk has the commit already. Should memory run out here, the process ends, and the next start
-// finds what was committed.
+// The disk has the commit already. Should memory run out here, that costs only the snapshots for
+// which it was needed.
 void TnxBaseTransaction::Publish(TnxBaseTransactionLevel& level) noexcept {
   if (files_.empty()) return;
   const std::lock_guard lock(manager_.CommitLock());
@@ -127,7 +128,7 @@ void TnxBaseTransaction::Publish(TnxBaseTransactionLevel& level) noexcept {
   for (ChangedFile* const seen : files_)
     for (const FileSnapshots::Link& link : seen->Snapshots().Links())
       for (ChangedFile* const file : files_)
-        if (file->HasSnapshots() && file != seen) link->transaction->LinkFor(file->Snapshots());
+        if (file->HasSnapshots() && file != seen) link->transaction->LinkOrLose(file->Snapshots());
   const uint64_t commit = manager_.NextCommit();
   for (const auto& version : level.blocks_)
     if (version->file != nullptr) version->file->Publish(*version, commit);
@@ -182,7 +183,19 @@ const TnxFileSnapShotLink& TnxBaseTransaction::SnapshotLink(FileSnapshots& file)
 FileSnapshots::Link TnxBaseTransaction::LinkFor(FileSnapshots& file) const {
   for (const FileSnapshots::Link& link : snapshots_)
     if (link->file == &file) return link;
+  if (std::ranges::any_of(snapshots_, [](const auto& link) { return link->lost.load(); }))
+    throw std::bad_alloc();
+  // Before the file knows of this transaction, which has to tell it of its end.
+  if (snapshots_.size() == snapshots_.capacity()) snapshots_.reserve(2 * snapshots_.size() + 1);
   return snapshots_.emplace_back(file.Add(*this, manager_.LastCommit()));
+}
+
+void TnxBaseTransaction::LinkOrLose(FileSnapshots& file) const {
+  try {
+    LinkFor(file);
+  } catch (const std::bad_alloc&) {
+    for (const FileSnapshots::Link& link : snapshots_) link->lost = true;
+  }
 }
 
 void TnxBaseTransaction::BeginSnapshotAgain() { lsn_ = manager_.NextLSN(); }

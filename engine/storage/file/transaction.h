@@ -158,8 +158,10 @@ class TnxBaseTransaction {
  private:
   void MoveOut(TnxBaseTransactionLevel& level);
   void Publish(TnxBaseTransactionLevel& level) noexcept;
-  // With the buffer manager's commit lock held.
+  // Both with the buffer manager's commit lock held. When memory is missing, the second one loses
+  // the snapshot instead of throwing.
   std::shared_ptr<TnxFileSnapShotLink> LinkFor(FileSnapshots& file) const;
+  void LinkOrLose(FileSnapshots& file) const;
 
   TnxBufferManager& manager_;
   const Kind kind_;
