@@ -56,8 +56,12 @@ void DiskFile::Close() {
   } catch (...) {
     Refuse(std::current_exception());
   }
-  std::exchange(file_, nullptr)->Close();
-  SyncName();
+  try {
+    std::exchange(file_, nullptr)->Close();
+    SyncName();
+  } catch (...) {
+    Refuse(std::current_exception());  // unless there is an earlier reason, which says more
+  }
   if (replaced) throw Replaced(name_);
   if (Refuses()) throw AsFileException(reason_);
 }

@@ -11,6 +11,7 @@
 #include "engine/storage/file/disk_file.h"
 #include "engine/storage/file/table_header.h"
 #include "engine/storage/file/transaction.h"
+#include "engine/storage/journal/own_journals.h"
 #include "engine/storage/journal/transaction_manager.h"
 
 namespace nx {
@@ -65,9 +66,39 @@ void FileBlocks::FinishWithDisk() noexcept {
     WriteOwedBlocks();
     release(/*last_try=*/false);
   } catch (...) {
-    disk_->Refuse(std::current_exception());
+    const std::exception_ptr reason = std::current_exception();
+    if (!owed_.empty()) LeaveOwedBlocksToRecovery(reason);
+    disk_->Refuse(reason);
     release(/*last_try=*/true);
   }
+}
+
+// The file has a part of a commit that has failed. A journal of the old blocks lets recovery undo
+// it before anybody opens the table again.
+void FileBlocks::LeaveOwedBlocksToRecovery(const std::exception_ptr& reason) try {
+  TnxBaseTransactionMgr* const folder = disk_->Folder();
+  if (folder == nullptr || disk_->RefuseIfReplaced()) return;
+  OwnJournals journal;
+  journal.PrepareJournals({&folder, 1}, TnxJournalKind::kBeforeImages);
+  JournalRecords records;
+  for (const TnxBlockNumber number : owed_) {
+    const BlockScope scope;
+    const Bytes block = KeepCommitted(number);
+    records.Clear();
+    disk_->CodeBlocks(number, {&block, 1},
+                      records.AddBlock(Name(), {LastCommit(), owed_since_}, number,
+                                       format_.block_size, JournalRecords::Image::kBefore));
+    journal.AddRecords(records.Content());
+  }
+  journal.FinalizeJournals();
+  JournalledFile* const file = this;
+  journal.Abandon({&file, 1}, reason);
+} catch (const std::exception&) {
+  disk_->Refuse(std::make_exception_ptr(EnxBaseFileException(
+      ErrorCode::kWriteFailure,
+      fmt::format("INTERNAL: The table is damaged. The disk has taken a part of a commit, and then "
+                  "neither the old blocks nor a journal of them [{}]",
+                  Name()))));
 }
 
 const std::string& FileBlocks::Name() const { return disk_->Name(); }
@@ -361,6 +392,11 @@ void FileBlocks::ReleaseCommitted(TnxBlockNumber number) {
     Retire(place);
   }
   committed.place.notify_all();
+}
+
+void FileBlocks::OweCommitted(TnxBlockNumber number) {
+  owed_.push_back(number);
+  owed_since_ = transaction_.load()->LSN();
 }
 
 void FileBlocks::WriteOwedBlocks() {

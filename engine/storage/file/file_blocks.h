@@ -73,7 +73,7 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   void ReleaseCommitted(TnxBlockNumber number);
   // An ordinary commit has failed, and so has its undoing. The old bytes stay kept, and go back to
   // the disk before the next commit, or when the file is closed.
-  void OweCommitted(TnxBlockNumber number) { owed_.push_back(number); }
+  void OweCommitted(TnxBlockNumber number);
   void WriteOwedBlocks();
   // The bytes of a version, which stays where it is; `room` takes them where that isn't memory.
   Bytes PeekVersion(const TnxModifiedBlock& version, MutableBytes room) const;
@@ -116,6 +116,7 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   void Retire(BlockPlace place) { cache_.Retire(place, format_.block_size); }
   [[nodiscard]] bool WriteEarly(const TnxModifiedBlock& version);
   void FinishWithDisk() noexcept;
+  void LeaveOwedBlocksToRecovery(const std::exception_ptr& reason);
 
   DiskFile* const disk_;
   TnxBufferManager& manager_;
@@ -133,6 +134,7 @@ class FileBlocks final : public ChangedFile, public JournalledFile {
   uint32_t transaction_used_blocks_ = 0;
   bool left_to_checkpoint_ = false;
   std::vector<TnxBlockNumber> owed_;  // used by whoever commits
+  TnxLSN owed_since_ = 0;             // the transaction whose commit has failed
 
   // The block as this transaction has left it.
   struct Written {

@@ -163,12 +163,35 @@ TEST_F(LargeTableTest, LostEarlyWritesSpoilOnlyTheirTransaction) {
 
 TEST_F(LargeTableTest, AnOrdinaryCommitThatCouldNotBeUndoneIsUndoneByTheClosing) {
   const auto before = system_.Now().at("/db/t.nx1");
-  system_.FailStep(system_.Steps() + 2, true);
-  EXPECT_EQ(Change(1, 200, false), ErrorCode::kWriteFailure);
-  EXPECT_EQ(Read(1, kBlocks), ErrorCode::kSuccess);
-  system_.FailStep(SIZE_MAX);
-  table_.file.CloseFile();
+  const auto close = [&](size_t failing_steps) {
+    system_.FailStep(system_.Steps() + 2, true);
+    EXPECT_EQ(Change(1, 200, false), ErrorCode::kWriteFailure);
+    EXPECT_EQ(Read(1, kBlocks), ErrorCode::kSuccess);
+    system_.FailSteps(system_.Steps(), failing_steps);
+    table_.file.CloseFile();
+  };
+  close(0);
   EXPECT_TRUE(system_.Now().at("/db/t.nx1") == before);
+
+  // The closing fails too. Then the next one to open the table finds it undone, in this process or
+  // another one.
+  const auto open = [&] {
+    table_.file.OpenFile(TnxOpenMode::omReadWrite, TnxShareMode::smExclusive, false, false);
+    table_.file.ReadHeader({});
+  };
+  open();
+  EXPECT_EQ(CodeOf([&] { close(1); }), ErrorCode::kWriteFailure);
+  EXPECT_FALSE(system_.Now().at("/db/t.nx1") == before);
+  {
+    const RecordingFileSystem next(system_.Now());
+    Tnx1xJournalEngine::Check("/db/");
+    EXPECT_TRUE(next.Now().at("/db/t.nx1") == before);
+  }
+  open();
+  EXPECT_TRUE(system_.Now().at("/db/t.nx1") == before);
+
+  EXPECT_THAT([&] { close(1000); },
+              testing::ThrowsMessage<EnxBaseFileException>(testing::HasSubstr("is damaged")));
 }
 
 // Recovery may yet find that the failed commit stands, with these very blocks.
