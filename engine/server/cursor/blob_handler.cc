@@ -66,8 +66,8 @@ void TnxCachingBlobHandler::Set(TnxServerTransaction& transaction, RefNr blob, E
   // A rollback can't fail, so the memory that it needs for the old edit is taken here.
   BlobEdits::Map old;
   if (before.state != State::kUntouched) old.emplace(blob, before);
-  transaction.OnRollback(
-      [edits = edits_, blob, old = std::move(old)]() mutable { edits->Restore(blob, old); });
+  transaction.OnRollback([edits = edits_, blob, old = std::move(old),
+                          now = edits_->Now()]() mutable { edits->Restore(blob, old, now); });
   edits_->Set(blob, edit);
 }
 
@@ -136,7 +136,7 @@ bool TnxCachingBlobHandler::GiveUpEdit(RefNr blob) {
   const Edit edit = edits_->Find(blob);
   if (edit.state == State::kCreated) return false;
   if (in_place_) return true;
-  edits_->Set(blob, {});
+  edits_->GiveUp(blob, /*undo_steps=*/edits_.use_count() > 1);
   if (edit.state != State::kCopied) return true;
   // Where this fails, the copy keeps its room until the cursor ends.
   IgnoreFailure([&] {

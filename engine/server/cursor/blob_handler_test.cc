@@ -135,6 +135,20 @@ TEST_F(EditingBlobs, ADraftOfANoteThatAnotherUserHasRemovedIsAConflict) {
   EXPECT_EQ(notes.Modify(), kRecordChangedByOther);
 }
 
+// A form stores or deletes a draft in a transaction. Then its user presses "Cancel".
+TEST_F(EditingBlobs, ADraftThatWasGivenUpIsNotBackAfterARollback) {
+  for (const bool stores : {true, false}) {
+    notes.SetNote(u"draft");
+    ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+    ASSERT_EQ(stores ? notes.Modify() : notes->BlobDelete(kNote, blob), kSuccess);
+    ASSERT_EQ(notes->BlobFree(kNote, blob), kSuccess);
+    ASSERT_EQ(database->TransactionRollback(), kSuccess);
+    ASSERT_EQ(notes.Read(), kSuccess);
+    ASSERT_EQ(notes.Modify(), kSuccess);
+    EXPECT_EQ(SeenByOthers(), u"stored");
+  }
+}
+
 // A program that makes new records with memos, and ends. Its records are refused, forgotten or
 // taken back.
 TEST_F(EditingBlobs, ThoseOfRecordsThatWereNeverInsertedKeepNoRoom) {

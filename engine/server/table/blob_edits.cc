@@ -17,13 +17,26 @@ BlobEdits::Edit BlobEdits::Find(RefNr blob) const {
 void BlobEdits::Set(RefNr blob, const Edit& edit) {
   Map next;
   if (edit.state != State::kUntouched) next.emplace(blob, edit);
-  Restore(blob, next);
+  Replace(blob, next);
 }
 
-void BlobEdits::Restore(RefNr blob, Map& earlier) noexcept {
+void BlobEdits::GiveUp(RefNr blob, bool undo_steps) {
+  Set(blob, {});
+  if (!undo_steps) return given_up_.clear();
+  given_up_[blob] = ++given_up_count_;
+}
+
+void BlobEdits::Restore(RefNr blob, Map& earlier, uint64_t moment) noexcept {
+  const auto given_up = given_up_.find(blob);
+  if (given_up != given_up_.end() && given_up->second > moment)
+    std::erase_if(earlier, [](const auto& edit) { return edit.second.state != State::kCreated; });
+  Replace(blob, earlier);
+}
+
+void BlobEdits::Replace(RefNr blob, Map& next) noexcept {
   if (Find(blob).state == State::kCreated) --created_;
   edits_.erase(blob);
-  edits_.merge(earlier);
+  edits_.merge(next);
   if (Find(blob).state == State::kCreated) ++created_;
 }
 

@@ -37,14 +37,23 @@ class BlobEdits {
   [[nodiscard]] const Map& All() const { return edits_; }
   // kUntouched ends the edit.
   void Set(RefNr blob, const Edit& edit);
-  // Replaces the edit of a BLOB by an earlier one, or by none. Can't fail.
-  void Restore(RefNr blob, Map& earlier) noexcept;
+  // Ends an edit for good: an undo step that was made before brings back only a BLOB that is
+  // kCreated, which must have an owner. `undo_steps` tells whether there are any.
+  void GiveUp(RefNr blob, bool undo_steps);
+  // Replaces the edit of a BLOB by an earlier one, or by none, for an undo step that was made at
+  // that moment. Can't fail.
+  [[nodiscard]] uint64_t Now() const { return given_up_count_; }
+  void Restore(RefNr blob, Map& earlier, uint64_t moment) noexcept;
 
   // How many BLOBs are kCreated. Any thread may ask.
   [[nodiscard]] uint32_t CreatedCount() const { return created_; }
 
  private:
+  void Replace(RefNr blob, Map& next) noexcept;
+
   Map edits_;
+  std::map<RefNr, uint64_t> given_up_;  // when, since there have been undo steps
+  uint64_t given_up_count_ = 0;
   std::atomic<uint32_t> created_ = 0;
 };
 
