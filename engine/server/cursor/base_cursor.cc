@@ -347,22 +347,42 @@ ErrorCode TnxServerBaseCursor::BlobFree(int32_t /*field*/, int64_t blob) {
 
 ErrorCode TnxServerBaseCursor::BlobRead(int32_t /*field*/, int64_t blob, uint32_t offset,
                                         uint32_t length, TnxStream& stream, bool read_org) {
-  return InSession(
-      [&] { return TableCursor().Blobs().sbcBlobRead(blob, offset, length, stream, read_org); });
+  return InSession([&] {
+    CursorBlobs& blobs = TableCursor().Blobs();
+    return blobs.CallOfClient(blob, ErrorCode::kBlobModified, [&] {
+      return blobs.sbcBlobRead(blob, offset, length, stream, read_org);
+    });
+  });
 }
 
 ErrorCode TnxServerBaseCursor::BlobWrite(int32_t /*field*/, int64_t blob, uint32_t offset,
                                          Bytes bytes) {
-  return Changing([&] { TableCursor().Blobs().sbcBlobWrite(blob, offset, bytes); });
+  return Changing([&] {
+    CursorBlobs& blobs = TableCursor().Blobs();
+    return blobs.CallOfClient(blob, ErrorCode::kRecordChangedByOther, [&] {
+      blobs.sbcBlobWrite(blob, offset, bytes);
+      return ErrorCode::kSuccess;
+    });
+  });
 }
 
 ErrorCode TnxServerBaseCursor::BlobTruncate(int32_t /*field*/, int64_t blob, uint32_t length) {
-  return Changing([&] { TableCursor().Blobs().sbcBlobTruncate(blob, length); });
+  return Changing([&] {
+    CursorBlobs& blobs = TableCursor().Blobs();
+    return blobs.CallOfClient(blob, ErrorCode::kRecordChangedByOther, [&] {
+      blobs.sbcBlobTruncate(blob, length);
+      return ErrorCode::kSuccess;
+    });
+  });
 }
 
 ErrorCode TnxServerBaseCursor::BlobGetLength(int32_t /*field*/, int64_t blob, uint32_t& length,
                                              bool read_org) {
-  return InSession([&] { return TableCursor().Blobs().sbcBlobGetLength(blob, length, read_org); });
+  return InSession([&] {
+    CursorBlobs& blobs = TableCursor().Blobs();
+    return blobs.CallOfClient(blob, ErrorCode::kBlobModified,
+                              [&] { return blobs.sbcBlobGetLength(blob, length, read_org); });
+  });
 }
 
 ErrorCode TnxServerBaseCursor::BlobModified(int32_t /*field*/, int64_t blob, bool& modified) {

@@ -127,12 +127,21 @@ TEST_F(EditingBlobs, ADraftNeverReachesAnotherRecord) {
   EXPECT_EQ(other.Note(), u"theirs");
 }
 
-TEST_F(EditingBlobs, ADraftOfANoteThatAnotherUserHasRemovedIsAConflict) {
+TEST_F(EditingBlobs, ANoteThatAnotherUserHasRemovedIsAConflict) {
+  Client reader(*Connect(), "Notes");
+  ASSERT_EQ(reader.Find(1), kSuccess);
   notes.SetNote(u"draft");
   Client other(*Connect(), "Notes");
   ASSERT_EQ(other.Find(1), kSuccess);
   ASSERT_EQ(other.SetNote(u"").Modify(), kSuccess);
   EXPECT_EQ(notes.Modify(), kRecordChangedByOther);
+
+  uint32_t length = 0;
+  EXPECT_EQ(reader->BlobGetLength(kNote, blob, length, false), kBlobModified);
+  EXPECT_EQ(reader->BlobTruncate(kNote, blob, 2), kRecordChangedByOther);
+  EXPECT_EQ(reader->BlobWrite(kNote, blob, 0, reader.record), kRecordChangedByOther);
+  ASSERT_EQ(reader.Read(), kSuccess);
+  EXPECT_EQ(reader.SetNote(u"new").Modify(), kSuccess);
 }
 
 // A form stores or deletes a draft in a transaction. Then its user presses "Cancel".

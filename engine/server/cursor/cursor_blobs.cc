@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/blob_link_handler.h"
 #include "engine/server/cursor/record_changer.h"
@@ -187,6 +190,19 @@ void CursorBlobs::sbcBlobTruncate(RefNr blob, uint32_t length) {
     CheckOwner(cursor_, blobs, transaction, blob);
     blobs.BlobTruncate(transaction, Moved(blob), length);
   });
+}
+
+ErrorCode CursorBlobs::CallOfClient(RefNr blob, ErrorCode conflict, FunctionRef<ErrorCode()> call) {
+  constexpr ErrorCode kMissing[] = {ErrorCode::kSegmentDeleted, ErrorCode::kInvalidSegmentNumber,
+                                    ErrorCode::kCorruptFile};
+  try {
+    return call();
+  } catch (const EnxServerException& error) {
+    if (std::ranges::find(kMissing, error.Code()) == std::end(kMissing) || cursor_.IsResultSet() ||
+        !RecordChanger::SeenRecordLost(cursor_, blob))
+      throw;
+    return conflict;
+  }
 }
 
 bool CursorBlobs::KeepsOriginals() { return !IsLight() && RequireHandler().KeepsOriginals(); }

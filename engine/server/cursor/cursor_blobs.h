@@ -50,6 +50,10 @@ class CursorBlobs {
   [[nodiscard]] bool sbcBlobModified(RefNr blob);
   [[nodiscard]] std::optional<TnxBaseBlobEngine::BlobLink> sbcBlobIsLink(RefNr blob);
 
+  // Runs a client's call with a BLOB, and returns `conflict` if another user has deleted the BLOB
+  // since the client read its record. The storage's own error would look like damage.
+  ErrorCode CallOfClient(RefNr blob, ErrorCode conflict, FunctionRef<ErrorCode()> call);
+
   // These three make a BLOB for a record that will be inserted.
 
   // With the content that another cursor's table has stored.

@@ -38,11 +38,22 @@ bool RecordChanger::NeedsLevel(const std::byte* inserted) const {
 
 bool RecordChanger::SeenRecordHas(TnxServerTableCursor& cursor,
                                   const TnxServerTransaction& transaction, RefNr blob) {
-  const TnxServerBaseTable& table = cursor.Table();
   const auto [ref, at] = cursor.seen_;
+  return ref != 0 && !cursor.Table().Root().Arrivals().Replaced(ref, at) &&
+         RecordHas(cursor, &transaction, ref, blob);
+}
+
+bool RecordChanger::SeenRecordLost(TnxServerTableCursor& cursor, RefNr blob) {
+  const RefNr ref = cursor.seen_.ref;
+  const TnxServerTableCursor::Reading reading(cursor, ContentUse::kOneRow);
+  return ref != 0 && !RecordHas(cursor, reading.Transaction(), ref, blob);
+}
+
+bool RecordChanger::RecordHas(TnxServerTableCursor& cursor, const TnxBaseTransaction* transaction,
+                              RefNr ref, RefNr blob) {
+  const TnxServerBaseTable& table = cursor.Table();
   std::byte* const record = cursor.Scratch();
-  return ref != 0 && !table.Root().Arrivals().Replaced(ref, at) &&
-         cursor.content_->Read(&transaction, ref, record) &&
+  return cursor.content_->Read(transaction, ref, record) &&
          std::ranges::any_of(table.BlobFields(),
                              [&](int32_t field) { return BlobOf(table, record, field) == blob; });
 }

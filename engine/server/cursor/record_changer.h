@@ -19,6 +19,8 @@ class RecordChanger {
   // Whether the record that the cursor's user has read last is still there and has the BLOB.
   static bool SeenRecordHas(TnxServerTableCursor& cursor, const TnxServerTransaction& transaction,
                             RefNr blob);
+  // True if no record in the place of that one has the BLOB any more.
+  static bool SeenRecordLost(TnxServerTableCursor& cursor, RefNr blob);
 
   // These three work at the cursor's position, and commit. When they fail, position and record are
   // as they were, apart from default values. They throw only for lack of memory.
@@ -39,6 +41,8 @@ class RecordChanger {
   ErrorCode CheckVisible(const std::byte* record, RefNr ref);
 
  private:
+  static bool RecordHas(TnxServerTableCursor& cursor, const TnxBaseTransaction* transaction,
+                        RefNr ref, RefNr blob);
   [[nodiscard]] TnxServerTransaction& Transaction() const { return change_.Transaction(); }
   [[nodiscard]] TnxBaseIndexPath& Path() const { return cursor_.position_.path; }
 
