@@ -70,6 +70,7 @@ void TForm5::Button1Click() {
 }
 
 void TForm5::Continue() {
+  if (isHidden()) return;  // the user has closed the window, and the program is about to end
   try {
     if (check_ == nullptr) {
       check_ = std::make_unique<DataCheck>(folder_);
