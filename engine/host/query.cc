@@ -10,6 +10,7 @@
 #include "engine/base/thread/thread_context.h"
 #include "engine/base/value/date_time.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/interface/abstract_session.h"
 
 namespace nx {
 namespace {
@@ -67,6 +68,7 @@ void Query::TakeRows() {
   cursor_ = std::move(answer_.rows);
   if (!HasRows()) return;
   if (answer_.live) record_ = cursor_->RecordBufferAlloc();
+  unread_ = {};
   rows_left_ = 0;
   at_end_ = false;
   failure_.reset();
@@ -118,7 +120,20 @@ bool Query::Next() {
 
 void Query::ReadBatch() {
   constexpr int32_t kBatchSize = 256 * 1024;
-  nxCheckErrorCode(cursor_->RecordGetBatch(kBatchSize, {}, batch_, 0, true));
+  const auto read = [&] {
+    nxCheckErrorCode(cursor_->RecordGetBatch(kBatchSize, {}, batch_, 0, true));
+  };
+  const bool first = unread_.data() == nullptr;
+  try {
+    read();
+  } catch (const EnxBaseException& error) {
+    // The query is done, and its functions may have changed tables. Whoever reads only "cancelled"
+    // makes these changes again. So a cancel that comes as late as this refuses the next call.
+    if (!first || error.Code() != ErrorCode::kTimeout) throw;
+    nxCheckErrorCode(cursor_->SetToBegin());
+    read();
+    cursor_->asoSession()->Failed(/*permanent=*/false);
+  }
   unread_ = batch_.Memory();
   const Bytes head = Take(record_batch::kEntries);
   const auto ended_by = Load<ErrorCode>(head, record_batch::kResult);

@@ -5,6 +5,7 @@
 #include "engine/base/locale/code_page.h"
 #include "engine/base/locale/text_buffer.h"
 #include "engine/dictionary/descriptor/table_descriptor.h"
+#include "engine/interface/despite_cancel.h"
 
 namespace nx {
 namespace {
@@ -22,19 +23,21 @@ const TnxFieldsDescriptor& TnxAbstractCursor::Fields() const {
 
 std::shared_ptr<const TnxBaseTableDescriptor> TnxAbstractCursor::Description() {
   std::shared_ptr<const TnxBaseTableDescriptor> description;
-  nxCheckErrorCode(Exclusively([&](const Inside&) {
+  const auto look = [&](const Inside&) {
     description = {SharedDictionary(), &TableDescriptor()};
     return ErrorCode::kSuccess;
-  }));
+  };
+  nxCheckErrorCode(DespiteCancel(asoSession(), [&] { return Exclusively(look); }));
   return description;
 }
 
 std::shared_ptr<const TnxDataDictionary> TnxAbstractCursor::FileDescription() {
   std::shared_ptr<const TnxDataDictionary> description;
-  nxCheckErrorCode(Exclusively([&](const Inside&) {
+  const auto look = [&](const Inside&) {
     description = SharedDictionary();
     return ErrorCode::kSuccess;
-  }));
+  };
+  nxCheckErrorCode(DespiteCancel(asoSession(), [&] { return Exclusively(look); }));
   return description;
 }
 
@@ -49,11 +52,12 @@ void TnxAbstractCursor::RequestNestedTransactions() {
 
 std::vector<std::byte> TnxAbstractCursor::RecordBufferAlloc() {
   std::vector<std::byte> buffer;
-  nxCheckErrorCode(Exclusively([&](const Inside&) {
+  const auto make = [&](const Inside&) {
     buffer.resize(Fields().RecordLength());
     ClearRecord(buffer);
     return ErrorCode::kSuccess;
-  }));
+  };
+  nxCheckErrorCode(DespiteCancel(asoSession(), [&] { return Exclusively(make); }));
   return buffer;
 }
 

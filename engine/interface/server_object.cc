@@ -5,6 +5,7 @@
 
 #include "engine/base/service/error_conversion.h"
 #include "engine/interface/abstract_session.h"
+#include "engine/interface/despite_cancel.h"
 
 namespace nx {
 namespace {
@@ -76,18 +77,7 @@ ErrorCode TnxAbstractServerObject::Close() {
 }
 
 ErrorCode TnxAbstractServerObject::CloseDespiteCancel() {
-  ErrorCode code = ErrorCode::kTimeout;
-  bool cancelled = false;
-  while (code == ErrorCode::kTimeout && !Ended()) {
-    try {
-      code = Close();
-    } catch (const EnxBaseException& refusal) {
-      if (refusal.Code() != ErrorCode::kTimeout) throw;
-    }
-    cancelled |= code == ErrorCode::kTimeout;
-  }
-  if (cancelled) session_->Failed(/*permanent=*/false);
-  return code == ErrorCode::kTimeout ? ErrorCode::kSuccess : code;
+  return DespiteCancel(session_, [this] { return Ended() ? ErrorCode::kSuccess : Close(); });
 }
 
 void TnxAbstractServerObject::Adopt(TnxAbstractServerObject& child) {

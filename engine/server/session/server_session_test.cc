@@ -450,6 +450,16 @@ TEST_F(SessionTest, ACancelIsTooLateForACommitThatHasBegun) {
   EXPECT_EQ(database->TransactionRollback(), kNoTransaction);
 }
 
+// Otherwise a query would seem to have failed that is done.
+TEST_F(SessionTest, ACancelRefusesNoLookAtARowsDescription) {
+  BuildPairs(*database, "T");
+  const auto cursor = OpenCursor(*database, "T");
+  session->Failed(false);
+  EXPECT_EQ(cursor->RecordBufferAlloc().size(),
+            cursor->Description()->FieldsDescriptor().RecordLength());
+  EXPECT_EQ(CodeOf([&] { (void)cursor->SetToBegin(); }), kTimeout);
+}
+
 // Whoever cleans up after an error ignores the answer, and would keep the tables locked.
 TEST_F(SessionTest, ACancelRefusesNoRollback) {
   TnxAbstractTransContext& context = *database->TransContext();

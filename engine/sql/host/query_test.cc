@@ -81,5 +81,14 @@ TEST(ConnectionTest, AnEmptyNameOpensNothing) {
   EXPECT_THROW(Connection(engine.Server(), ""), EnxBaseException);
 }
 
+// The functions of the query may have changed tables. Who took that for undone would repeat it.
+TEST_F(HostQueryTest, ACancelThatIsTooLateForAQueryRefusesTheNextCall) {
+  Query query(*database, "SELECT 7 FROM #DUMMY");
+  query.Execute();
+  session->Failed(false);
+  EXPECT_EQ(RowsText(query), "7");
+  EXPECT_EQ(CodeOf([&] { query.Execute(); }), ErrorCode::kTimeout);
+}
+
 }  // namespace
 }  // namespace nx
