@@ -27,6 +27,14 @@ ErrorCode CheckTableAndIndex(std::string_view table, std::string_view index) {
                                                           EmptyNames::kAllow, SystemNames::kAllow);
 }
 
+// True for a text that is nothing but a ROLLBACK.
+bool IsRollback(std::string_view text) {
+  constexpr std::string_view kVerb = "ROLLBACK";
+  text = Trim(text);
+  if (text.ends_with(';')) text.remove_suffix(1);
+  return EqualIgnoringAsciiCase(text.substr(0, kVerb.size()), kVerb) && text.find(';') == text.npos;
+}
+
 const InxTableTasks& Tasks() { return *DatabaseServices::Instance().tasks; }
 
 // Through an exclusive cursor, between the notices to the extenders of folder and database.
@@ -236,16 +244,27 @@ ErrorCode TnxServerDatabase::StatementExecDirect(const DirectStatement& statemen
                                                  TnxStatementExecDirectPhase& phase) {
   cursor = nullptr;
   phase = TnxStatementExecDirectPhase::sedAlloc;
-  return InSessionThrowing(statement.timeout, [&] {
-    HandOut(cursor);
-    try {
-      const KeepThreadTimeout keep;
-      return Owned(sdStatementAlloc(statement.timeout))->RunDirect(statement, cursor, phase);
-    } catch (...) {
-      if (statement.exec_stream == nullptr) throw;
-      return asoConvertException();
-    }
-  });
+  const auto run = [&] {
+    return InSessionThrowing(statement.timeout, [&] {
+      HandOut(cursor);
+      try {
+        const KeepThreadTimeout keep;
+        return Owned(sdStatementAlloc(statement.timeout))->RunDirect(statement, cursor, phase);
+      } catch (...) {
+        if (statement.exec_stream == nullptr) throw;
+        return asoConvertException();
+      }
+    });
+  };
+  try {
+    return run();
+  } catch (const EnxBaseException& refusal) {
+    // As for TransactionRollback. Only the session refuses before there is a statement.
+    const bool refused =
+        refusal.Code() == ErrorCode::kTimeout && phase == TnxStatementExecDirectPhase::sedAlloc;
+    if (!refused || !IsRollback(statement.text)) throw;
+    return run();  // the cancel is used up
+  }
 }
 
 ErrorCode TnxServerDatabase::GetFreespace(int64_t& free_space) {

@@ -90,5 +90,15 @@ TEST_F(HostQueryTest, ACancelThatIsTooLateForAQueryRefusesTheNextCall) {
   EXPECT_EQ(CodeOf([&] { query.Execute(); }), ErrorCode::kTimeout);
 }
 
+// A program that cleans up ignores the answer, and would keep the tables locked.
+TEST_F(HostQueryTest, ACancelRefusesNoTextThatRollsBack) {
+  Sql("START TRANSACTION; DELETE FROM t");
+  session->Failed(false);
+  Sql("Rollback Work;");
+  EXPECT_EQ(Sql("SELECT a FROM t"), "1; 2");
+  session->Failed(false);
+  EXPECT_EQ(CodeOf([&] { Sql("COMMIT"); }), ErrorCode::kTimeout);
+}
+
 }  // namespace
 }  // namespace nx
