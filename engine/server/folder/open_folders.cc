@@ -110,9 +110,21 @@ ErrorCode OpenFolders::CloseInactiveTables() {
   return ErrorCode::kSuccess;
 }
 
+// A path that can't be resolved any more leads to a folder that CloseReplaced closes.
+void OpenFolders::LetGo(std::string_view path) {
+  IgnoreFailure([&] {
+    const auto folder = folders_.Find(NameOfFolder(TnxServerFolder::Resolve(path)));
+    if (folder != nullptr) folder->close_when_unused = true;
+  });
+}
+
 void OpenFolders::CloseOldest(Ticks now) {
-  for (const Inactive& inactive : Overdue(InactiveFolders(), kForFolders, now))
-    if (const auto hold = folders_.TryTake({inactive.name})) (void)CloseIfInactive(inactive.name);
+  const auto close = [this](const Inactive& folder) {
+    if (const auto hold = folders_.TryTake({folder.name})) (void)CloseIfInactive(folder.name);
+  };
+  for (const Inactive& inactive : InactiveFolders())
+    if (inactive.folder->close_when_unused) close(inactive);
+  for (const Inactive& inactive : Overdue(InactiveFolders(), kForFolders, now)) close(inactive);
   for (const Inactive& inactive : Overdue(InactiveTables(), kForTables, now)) {
     if (const auto hold = inactive.folder->Tables().TryTake({inactive.name}))
       inactive.folder->CloseIfInactive(inactive.name, IdleUsers::kLeave);

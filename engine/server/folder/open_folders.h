@@ -28,6 +28,9 @@ class OpenFolders {
   // CloseInactiveTables the first refusal of an extender.
   ErrorCode CloseInactiveFolders();
   ErrorCode CloseInactiveTables();
+  // Called when an alias no longer leads to this path: the timer closes the folder as soon as it is
+  // inactive.
+  void LetGo(std::string_view path);
   // For a timer. Closes what has been inactive for many hours, and the oldest ones where there are
   // too many. Skips folders and tables whose name somebody has locked.
   void CloseOldest(Ticks now);

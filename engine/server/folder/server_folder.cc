@@ -151,6 +151,7 @@ void TnxServerFolder::Attach(const Attachment& attachment, bool ignore_share) {
   if (!ignore_share && std::ranges::any_of(databases_, conflicts))
     throw EnxServerException(ErrorCode::kExclusiveUseRefused);
   databases_.push_back(attachment);
+  close_when_unused = false;
 }
 
 void TnxServerFolder::Detach(const TnxAbstractDatabase& database) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -46,6 +47,10 @@ class TnxServerFolder final : public TnxExtendableServerObject {
   // Whether another folder has the path by now. Nobody has finished what its journals hold, so this
   // object opens no table there.
   [[nodiscard]] bool WasReplaced() const { return transactions_->FolderWasReplaced(); }
+
+  // Set when an alias no longer leads here, and reset by the next database. An unused folder isn't
+  // kept open then, so that its disk can be unmounted.
+  std::atomic<bool> close_when_unused = false;
 
   struct Attachment {
     const TnxAbstractDatabase* database;

@@ -237,6 +237,29 @@ TEST_F(FolderTest, ClosesWhatIsUnusedForLongOrTooMuch) {
   EXPECT_EQ(open_after(21), std::pair(2, 3));
 }
 
+// Otherwise nobody could unmount the disk for hours.
+TEST_F(FolderTest, ClosesAnUnusedFolderOnceItsAliasIsGone) {
+  BuildPairs(*Owned(OpenDatabase(*session, "/other/")), "T");
+  const auto open_after = [&](auto change) {
+    EXPECT_EQ(session->AliasAdd("stick", "/other/", false), kSuccess);
+    const auto other = OpenDatabase(*session, "/other/");
+    (void)other->sdUseTable({.table = "T"});
+    EXPECT_EQ(change(), kSuccess);
+    engine.Folders().CloseOldest(NowTicks());
+    const auto while_used = engine.FolderCount();
+    (void)other->Close();
+    engine.Folders().CloseOldest(NowTicks());
+    return std::pair(while_used, engine.FolderCount());
+  };
+  const auto remove = [&] { return session->AliasDelete("stick"); };
+  EXPECT_EQ(open_after([] { return kSuccess; }), std::pair(2, 2));
+  EXPECT_EQ(remove(), kSuccess);
+  EXPECT_EQ(open_after([&] { return session->AliasModify("stick", "", "/db/", false); }),
+            std::pair(2, 1));
+  EXPECT_EQ(remove(), kSuccess);
+  EXPECT_EQ(open_after(remove), std::pair(2, 1));
+}
+
 // As when somebody cleans up. What is open would keep its disk space.
 TEST_F(FolderTest, ClosesWhatWasRemovedOnceNobodyUsesIt) {
   for (const char* const table : {"Kept", "Removed", "Used"}) {

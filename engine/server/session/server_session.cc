@@ -90,7 +90,13 @@ ErrorCode TnxServerSession::AliasAdd(std::string_view alias, std::string_view pa
 ErrorCode TnxServerSession::AliasDelete(std::string_view alias) {
   if (const ErrorCode check = CheckAliasName(alias, Existence::kRequired); Refused(check))
     return check;
-  const auto remove = [&] { return Engine().AliasHandler().Delete(alias); };
+  const auto remove = [&] {
+    std::string path;
+    (void)Engine().AliasHandler().GetPath(alias, path);
+    const ErrorCode result = Engine().AliasHandler().Delete(alias);
+    if (!Refused(result)) Engine().Folders().LetGo(path);
+    return result;
+  };
   return Announced(*this, remove, eaAliasDelete, alias);
 }
 
@@ -101,7 +107,11 @@ ErrorCode TnxServerSession::AliasModify(std::string_view alias, std::string_view
   if (!Refused(check) && !new_name.empty()) check = CheckAliasName(new_name, Existence::kOptional);
   if (Refused(check)) return check;
   const auto modify = [&] {
-    return Engine().AliasHandler().Modify(alias, new_name, new_path, enforce);
+    std::string path;
+    (void)Engine().AliasHandler().GetPath(alias, path);
+    const ErrorCode result = Engine().AliasHandler().Modify(alias, new_name, new_path, enforce);
+    if (!Refused(result) && !new_path.empty()) Engine().Folders().LetGo(path);
+    return result;
   };
   return Announced(*this, modify, eaAliasModify, alias, new_name, new_path, enforce);
 }
