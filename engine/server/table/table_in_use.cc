@@ -38,4 +38,9 @@ void CheckNoOtherTransaction(TnxServerRootTable& table, const TnxAbstractSession
   if (table.Links().HeldBeside(session)) throw TableInUse(ErrorCode::kTableOpen, table, session);
 }
 
+void CheckNoSnapshot(TnxServerRootTable& table) {
+  if (table.Links().HasSnapshots() || table.KeepsOldBlocks())
+    throw TableInUse(ErrorCode::kTableOpen, table);
+}
+
 }  // namespace nx

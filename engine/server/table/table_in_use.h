@@ -18,4 +18,8 @@ EnxServerException TableInUse(ErrorCode code, TnxServerRootTable& table,
 // of that transaction, and nobody could open the table meanwhile.
 void CheckNoOtherTransaction(TnxServerRootTable& table, const TnxAbstractSession* session);
 
+// For somebody who is about to put another file in place of the table's. Throws kTableOpen while a
+// snapshot needs the table as it is or was.
+void CheckNoSnapshot(TnxServerRootTable& table);
+
 }  // namespace nx

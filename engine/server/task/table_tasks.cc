@@ -32,8 +32,7 @@ void CheckOutermost(const Table& table) {
 TaskTable OpenUnwatched(TnxServerDatabase& database, const Table& table) {
   database.Folder().Tables().AwaitSnapshots(table.name);
   TaskTable source(database, table.name, table.password, omReadOnly);
-  if (source.Root().Links().HasSnapshots() || source.Root().KeepsOldBlocks())
-    throw TableInUse(ErrorCode::kTableOpen, source.Root());
+  CheckNoSnapshot(source.Root());
   return source;
 }
 

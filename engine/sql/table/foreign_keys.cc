@@ -6,7 +6,9 @@
 
 #include "engine/dictionary/descriptor/data_dictionary.h"
 #include "engine/server/cursor/table_cursor.h"
+#include "engine/server/folder/server_folder.h"
 #include "engine/server/session/server_database.h"
+#include "engine/server/table/table_in_use.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/linked_change.h"
 #include "engine/sql/table/schema_changes.h"
@@ -73,6 +75,15 @@ std::string FindMaster(const TnxSqlTableProxy& detail, std::string_view index) {
   return name;
 }
 
+// Null if there is no such table. The master is built anew, which can't happen while a snapshot
+// still reads it as it was. Throws kTableOpen then, after a moment for short queries.
+std::unique_ptr<TnxSqlTableProxy> OpenMaster(TnxSqlDatabaseProxy& database, std::string_view name) {
+  database.Database().Folder().Tables().AwaitSnapshots(name);
+  auto master = OpenAlone(database, name);
+  if (master != nullptr && master->IsStored()) CheckNoSnapshot(master->Cursor().Use().Root());
+  return master;
+}
+
 // Opens the masters of the detail's foreign keys, or of the one with this index. Leaves out the
 // table itself, and masters that are gone. A "#" table has none, since masters don't know about it.
 LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_view only_index = {}) {
@@ -85,7 +96,7 @@ LinkedChange::Tables OpenMasters(const TnxSqlTableProxy& detail, std::string_vie
     const std::string name = FindMaster(detail, index.name);
     if (name.empty() || EqualIgnoringAsciiCase(name, detail.Name()) || masters.contains(name))
       continue;
-    masters[name] = OpenAlone(detail.Database(), name);
+    masters[name] = OpenMaster(detail.Database(), name);
     if (masters[name] == nullptr) RaiseNoSuchTable(name);
   }
   return masters;
@@ -105,7 +116,7 @@ LinkedChange::Tables OpenMasters(TnxSqlDatabaseProxy& database, std::string_view
     const std::string& name = key.master_table;
     if (IsTemporaryTableName(name)) RaiseMasterNotOpened(name);
     if (EqualIgnoringAsciiCase(name, detail_name) || masters.contains(name)) continue;
-    masters[name] = OpenAlone(database, name);
+    masters[name] = OpenMaster(database, name);
     if (masters[name] == nullptr) RaiseMasterNotOpened(name, ": there is no such table");
   }
   return masters;
