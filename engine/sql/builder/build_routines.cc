@@ -62,7 +62,7 @@ void BuildCharacteristic(ScriptReader& script, Routine& routine) {
 
 // [ DESCRIPTION "text" ] [ AS ]
 void BuildDescription(ScriptReader& script, Routine& routine) {
-  if (script.Option("DESCRIPTION")) routine.description = script.PassWritten();
+  if (script.Option("DESCRIPTION")) routine.description.Set(script.PassString());
   script.Option("AS");
 }
 

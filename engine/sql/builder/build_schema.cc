@@ -39,7 +39,7 @@ BuiltStatement BuildCreateView(ScriptReader& script) {
     view->column_names = BuildColumnNameList(script);
     script.Pass(")");
   }
-  if (script.Option("DESCRIPTION")) view->description = ToUtf16(script.PassWritten().Text());
+  if (script.Option("DESCRIPTION")) view->description = ToUtf16(script.PassString());
   script.Pass("AS");
   view->query = BuildQueryExpression(script);
   view->source = script.Text(create, script.Mark());

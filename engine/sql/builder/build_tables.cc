@@ -11,9 +11,7 @@ namespace {
 
 using Operation = TnxSqlALTERTABLE::Operation;
 
-std::u16string PassDescription(ScriptReader& script) {
-  return ToUtf16(script.PassWritten().Text());
-}
+std::u16string PassDescription(ScriptReader& script) { return ToUtf16(script.PassString()); }
 
 std::unique_ptr<TnxSqlColumn> BuildColumn(ScriptReader& script) {
   auto column = std::make_unique<TnxSqlColumn>();
