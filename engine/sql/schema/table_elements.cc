@@ -50,6 +50,12 @@ CheckDef DescribeCheck(CheckScope& scope, const WrittenText& name, TnxSqlCondExp
     throw EnxInternalSQLException(
         fmt::format("The check condition \"{}\" is invalid", check.condition));
   }
+  if (condition.ContainsAggregate()) {
+    throw EnxInternalSQLException(fmt::format(
+        "The check condition \"{}\" is invalid: it tests one row, and an aggregate needs "
+        "all rows of a query",
+        check.condition));
+  }
   CheckNamesAndTypes(scope.context, condition);
   return check;
 }
