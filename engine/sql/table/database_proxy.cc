@@ -145,10 +145,19 @@ struct TnxSqlDatabaseProxy::TemporaryTable {
 };
 
 struct TnxSqlDatabaseProxy::Secondary {
-  std::string name;
+  std::string name;  // empty once it means another database
   Owned<TnxServerDatabase> database;
   // The session may end the database before the statements that use its proxy.
   std::shared_ptr<TnxSqlDatabaseProxyExtender> extender;
+  // "##" tables end with their database. Once it has got one, it stays open between statements.
+  bool has_own_tables = false;
+
+  static void NoteNewTable(std::vector<Secondary>& all, std::string_view database,
+                           std::string_view table) {
+    if (!IsDatabaseTemporaryTableName(table)) return;
+    const auto home = FindByName(all, database);
+    if (home != all.end()) home->has_own_tables = true;
+  }
 };
 
 TnxSqlDatabaseProxy::TnxSqlDatabaseProxy(TnxServerDatabase& database, const SqlSettings& settings)
@@ -243,6 +252,7 @@ void TnxSqlDatabaseProxy::FollowOptions() {
 void TnxSqlDatabaseProxy::ResetStatementState() {
   if (running_ != nullptr) return;
   generation_ += std::erase_if(secondaries_, [](const Secondary& secondary) {
+    if (!secondary.name.empty() && secondary.has_own_tables) return false;
     const TnxSqlDatabaseProxy& proxy = secondary.extender->proxy;
     return proxy.open_tables_ == proxy.routines_->TableCount() &&
            !IsUsedByTransaction(*secondary.database);
@@ -333,6 +343,7 @@ void TnxSqlDatabaseProxy::BuildTable(std::string_view name, const TnxDataDiction
                                      std::string_view password) {
   if (!IsTemporaryTableName(name)) {
     nxCheckErrorCode(CheckTableNamePart(name, Existence::kOptional, SystemNames::kAllow));
+    Secondary::NoteNewTable(Primary().secondaries_, name_, name);
     return database_.sdTableBuild(false, name, password, dictionary, ScopeOf(name));
   }
   if (FindTemporary(name) != nullptr)
@@ -417,6 +428,7 @@ void TnxSqlDatabaseProxy::ReplaceStoredTable(std::string_view name,
   } else {
     replace = false;
   }
+  Secondary::NoteNewTable(Primary().secondaries_, name_, name);
   const std::string built = TableFiles::PassingName();
   database_.sdTableBuild(false, built, password, description, ScopeOf(name));
   try {
