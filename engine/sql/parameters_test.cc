@@ -128,6 +128,24 @@ TEST_F(ParametersTest, NullIsComparedWithEveryType) {
   EXPECT_TRUE(select.Next());
 }
 
+// Whatever its type was in the run before.
+TEST_F(ParametersTest, NullLeavesTheTypeToTheOtherChoices) {
+  Sql("CREATE TABLE t (a INT, b DATE); INSERT INTO t VALUES (1, DATE '2014-03-15')");
+  const Variant day(VariantDate{41713});
+  for (const auto& [text, value, with_value, with_null] :
+       {std::tuple{"SELECT a FROM t WHERE a = COALESCE(?, a)", Variant(7), "", "1"},
+        {"SELECT a FROM t WHERE b = COALESCE(?, b)", day, "1", "1"},
+        {"SELECT CASE WHEN a = 2 THEN ? ELSE a END FROM t", Variant(7), "1", "1"},
+        {"SELECT COALESCE(?, 'none') FROM t", day, "2014-03-15", "none"},
+        {"SELECT COALESCE(?, b) FROM t", Variant(7), "7", "2014-03-15"}}) {
+    Query query(*database, text);
+    for (const bool is_null : {true, false, true}) {
+      query.Execute({is_null ? Variant::Null() : value});
+      EXPECT_EQ(RowsText(query), is_null ? with_null : with_value) << text;
+    }
+  }
+}
+
 TEST_F(ParametersTest, TheLogShowsThemInEachRun) {
   Sql("CREATE TABLE t (a NVARCHAR(9))");
   Query insert(*database, "#L+ INSERT INTO t VALUES (?)");

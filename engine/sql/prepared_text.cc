@@ -7,6 +7,8 @@
 #include "engine/base/scope_exit.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/expression/case_functions.h"
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
 
@@ -68,10 +70,21 @@ void PreparedText::RunText(TnxExtendableServerObject& runner, std::vector<TypedV
   const ScopeExit give_back([&] { context_.parameters.swap(values); });
   text_->Execute(context_, result);
   // If the text was bound anew, it now fits these values.
-  if (!run.Outdated()) return;
+  if (run.Outdated()) NoteBoundTypes();
+}
+
+void PreparedText::NoteBoundTypes() {
   bound_.clear();
-  for (const TypedValue& value : context_.parameters)
-    bound_.push_back({.type = value.type, .size = value.size});
+  for (const TypedValue& value : context_.parameters) bound_.push_back({value.type, value.size});
+  text_->ForEach<TnxSqlsfCoalesce>([this](TnxSqlsfCoalesce& function) {
+    if (!function.MixesKinds()) return;
+    for (const auto& argument : function.arguments) {
+      const auto* const marker = argument->As<TnxSqlFacParm>();
+      if (marker == nullptr) continue;
+      const auto number = static_cast<size_t>(marker->number);
+      bound_[number].null_fits = context_.parameters[number].value.IsNull();
+    }
+  });
 }
 
 void PreparedText::RunProcedure(std::vector<TypedValue>& values, StatementResult& result) {
@@ -103,8 +116,9 @@ bool PreparedText::Fit(std::vector<TypedValue>& values) const {
     if (i >= bound_.size()) continue;
     // NULL comes with any type, mostly that of a text. With one that has fitted, "mark + ?" takes
     // it, and what is bound stays when every other pupil has no mark.
-    if (value.value.IsNull()) value.type = bound_[i].type;
-    fits &= value.type == bound_[i].type && value.size <= bound_[i].size;
+    if (value.value.IsNull() && bound_[i].null_fits) value.type = bound_[i].type;
+    fits &= value.type == bound_[i].type && value.size <= bound_[i].size &&
+            (bound_[i].null_fits || !value.value.IsNull());
     value.size = std::max(value.size, bound_[i].size);
   }
   return fits;

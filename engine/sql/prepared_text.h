@@ -45,6 +45,7 @@ class PreparedText {
   // Gives each value the type and size with which it is bound. Returns false if one needs others
   // than the last time.
   [[nodiscard]] bool Fit(std::vector<TypedValue>& values) const;
+  void NoteBoundTypes();
 
   StatementTables tables_;  // ends last, since it knows the tables of the tree
   TnxSqlContext context_;
@@ -52,7 +53,13 @@ class PreparedText {
   const std::string procedure_name_;
   std::unique_ptr<TnxSqlCREATEPROC> procedure_;  // loaded again after a routine has changed
   size_t parameter_count_ = 0;
-  std::vector<TypedValue> bound_;  // types and sizes of the values in the last run that succeeded
+  // What the text is bound for: a value of each parameter in the last run that succeeded.
+  struct Bound {
+    TnxFieldType type;
+    int32_t size;
+    bool null_fits = true;  // whatever its type is
+  };
+  std::vector<Bound> bound_;
   bool runs_ = false;
 };
 

@@ -126,7 +126,7 @@ TEST_F(SqlStatementTest, NullFitsWhatIsBound) {
   EXPECT_EQ(RowsText(ratio), "-");
 
   // But not for good with a type that fits no more.
-  Query either(*database, "SELECT CASE WHEN pupil = 1 THEN ? ELSE mark END FROM marks");
+  Query either(*database, "SELECT mark FROM marks UNION SELECT ? FROM marks");
   either.Execute({Variant(7)});
   Sql("ALTER TABLE marks ALTER mark CAST NVARCHAR(9) RESTRICT");
   EXPECT_THROW(either.Execute({Variant::Null()}), EnxBaseException);

@@ -47,15 +47,13 @@ RowSet SelectBeside(TnxSqlContext& context, const RowBatch& batch, RowSet rows, 
 
 // The type of one side of a comparison, for the type check. Clients send a TIMESTAMP of midnight as
 // a DATE, so a DATE parameter counts as a TIMESTAMP if the other side is one. A parameter that is
-// NULL takes the other side's type. Its next value, if that has another one, binds the tree anew.
+// NULL takes the other side's type.
 TnxFieldType TypeBeside(TnxFieldType other, TnxSqlContext& context, TnxSqlSimpleExpression& side) {
   const TnxFieldType type = side.GetType(context);
-  const auto* marker = side.As<TnxSqlFacParm>();
-  if (marker == nullptr) return type;
-  if (type == TnxFieldType::nxtDate && other == TnxFieldType::nxtDateTime) return other;
-  const auto number = static_cast<size_t>(marker->number);
-  if (number >= context.parameters.size() || !side.IsNull(context)) return type;
-  return context.parameters[number].type = other;
+  TypedValue* const parameter = ParameterOf(context, side);
+  if (parameter == nullptr) return type;
+  if (parameter->value.IsEmptyOrNull()) return parameter->type = other;
+  return type == TnxFieldType::nxtDate && other == TnxFieldType::nxtDateTime ? other : type;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "engine/sql/expression/parameter.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/value/arithmetic.h"
 #include "engine/sql/value/type_rules.h"
@@ -24,6 +25,26 @@ const TnxLocaleDescriptor* CommonLocale(TnxSqlContext& context, const TnxSqlExpr
     common = PickLocale(common, locale);
   }
   return common;
+}
+
+// Joins the types of the choices to the one so far, which may be none. A parameter that is NULL has
+// no say: in COALESCE(?, mark) it takes the type of the marks.
+template <typename Choices, typename Join>
+TnxFieldType CommonType(TnxSqlContext& context, const Choices& choices,
+                        std::optional<TnxFieldType> type, Join join) {
+  std::vector<TypedValue*> nulls;
+  for (const auto& choice : choices) {
+    TypedValue* const parameter = ParameterOf(context, *choice);
+    if (parameter != nullptr && parameter->value.IsEmptyOrNull()) {
+      nulls.push_back(parameter);
+      continue;
+    }
+    const TnxFieldType next = choice->GetType(context);
+    type = type ? join(*type, next) : next;
+  }
+  if (!type) return (*choices.begin())->GetType(context);
+  for (TypedValue* const null : nulls) null->type = *type;
+  return *type;
 }
 
 // Room for the most digits before the point, and for the most behind it.
@@ -183,15 +204,15 @@ std::vector<TnxSqlSimpleExpression*> TnxSqlsfCase::Results() const {
 
 TnxFieldType TnxSqlsfCase::DetermineType(TnxSqlContext& context) {
   // A first THEN NULL begins with the type of truth values, which no other can join.
-  std::optional<TnxFieldType> type;
-  if (!Clauses()[0].result) type = nxtBoolean;
-  for (TnxSqlSimpleExpression* result : Results()) {
-    type = type ? SqlTypeUnion(*type, result->GetType(context)) : result->GetType(context);
-    if (!type)
-      throw EnxInternalSQLException("Error: Type mismatch between cases in CASE statement");
-  }
+  std::optional<TnxFieldType> first;
+  if (!Clauses()[0].result) first = nxtBoolean;
+  const auto join = [](TnxFieldType type, TnxFieldType next) {
+    if (const auto both = SqlTypeUnion(type, next)) return *both;
+    throw EnxInternalSQLException("Error: Type mismatch between cases in CASE statement");
+  };
+  const TnxFieldType type = CommonType(context, Results(), first, join);
   for (const auto& clause : Clauses()) clause->when->GetType(context);
-  return *type;
+  return type;
 }
 
 int32_t TnxSqlsfCase::GetSize(TnxSqlContext& context) {
@@ -251,13 +272,12 @@ void TnxSqlsfCase::ComputeValues(TnxSqlContext& context, const RowBatch& batch, 
 }
 
 TnxFieldType TnxSqlsfCoalesce::DetermineType(TnxSqlContext& context) {
-  TnxFieldType type = arguments[0].GetType(context);
-  for (const auto& argument : arguments) {
-    const TnxFieldType next = argument->GetType(context);
+  mixes_kinds_ = false;
+  return CommonType(context, arguments, std::nullopt, [&](TnxFieldType type, TnxFieldType next) {
+    mixes_kinds_ = mixes_kinds_ || (type != next && !AreOfOneKind(type, next));
     const bool becomes_text = IsNumericFieldType(type) && IsCharacterOrBlobFieldType(next);
-    type = becomes_text ? next : CombinedFieldType(type, next);
-  }
-  return type;
+    return becomes_text ? next : CombinedFieldType(type, next);
+  });
 }
 
 int32_t TnxSqlsfCoalesce::GetSize(TnxSqlContext& context) {

@@ -93,6 +93,9 @@ class TnxSqlsfCoalesce final : public TnxSqlSimpleFunc {
   const TnxLocaleDescriptor* GetLocale(TnxSqlContext& context) override;
   [[nodiscard]] std::string GetDefaultColumnName(bool) const override { return "COALESCE"; }
   [[nodiscard]] bool IsAggregate(bool strict) const override;
+  // True if the arguments had types of different kinds when the type was last determined, as in
+  // COALESCE(?, 'none') with a date. Then the type is another one when the parameter is NULL.
+  [[nodiscard]] bool MixesKinds() const { return mixes_kinds_; }
 
   SomeChildren<TnxSqlSimpleExpression> arguments{this};
 
@@ -102,6 +105,8 @@ class TnxSqlsfCoalesce final : public TnxSqlSimpleFunc {
   void ComputeValues(TnxSqlContext& context, const RowBatch& batch, RowSet rows,
                      Values& values) override;
   Steadiness DetermineSteadiness(TnxSqlContext& context) override;
+
+  bool mixes_kinds_ = false;
 };
 
 // The value, or NULL when it equals the other one without a locale.

@@ -157,6 +157,13 @@ void TnxSqlFacParm::ClearBinding() {
   context_ = nullptr;
 }
 
+TypedValue* ParameterOf(TnxSqlContext& context, TnxSqlExprNode& expression) {
+  const auto* const marker = expression.As<TnxSqlFacParm>();
+  if (marker == nullptr) return nullptr;
+  const auto number = static_cast<size_t>(marker->number);
+  return number < context.parameters.size() ? &context.parameters[number] : nullptr;
+}
+
 void RefuseParameters(TnxSqlNode& tree, std::string_view what) {
   tree.ForEach<TnxSqlFacParm>([&](TnxSqlFacParm&) {
     throw EnxInternalSQLException(fmt::format("{} cannot have parameters.", what));

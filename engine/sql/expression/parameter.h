@@ -44,6 +44,12 @@ class TnxSqlFacParm final : public TnxSqlFac {
   const TnxSqlContext* context_ = nullptr;  // whose value it prints
 };
 
+// The parameter if the expression is nothing but one that has a value, else null.
+//
+// Clients send NULL with any type. So a parameter that is NULL gets the type of the values beside
+// it from whoever compares or joins them. The next value binds the tree anew if it has another one.
+TypedValue* ParameterOf(TnxSqlContext& context, TnxSqlExprNode& expression);
+
 // Throws if the tree has a parameter: "View definition cannot have parameters."
 void RefuseParameters(TnxSqlNode& tree, std::string_view what);
 
