@@ -41,16 +41,17 @@ class Identities {
   std::unordered_multimap<std::string, std::pair<const TnxSqlNode*, size_t>> known_;
 };
 
-// Keeps the first of several equal nodes: a = 1 AND b = 2 AND a = 1 becomes a = 1 AND b = 2.
+// Keeps the first of several equal nodes: a = 1 AND b = 2 AND a = 1 becomes a = 1 AND b = 2. A
+// function that changes tables is called as often as it is written.
 template <typename T>
 bool RemoveDuplicates(TnxSqlContext& context, Children<T>& nodes) {
   if (nodes.Count() < 2) return false;
   Identities identities(context);
-  size_t kept = 0;
-  return nodes.RemoveIf([&](const T& node) {
-    const bool known = identities.Of(node) < kept;
-    kept += known ? 0 : 1;
-    return known;
+  size_t different = 0;
+  return nodes.RemoveIf([&](T& node) {
+    const bool known = identities.Of(node) < different;
+    different += known ? 0 : 1;
+    return known && MayRepeat(context, node);
   });
 }
 
@@ -123,12 +124,13 @@ bool Absorb(TnxSqlContext& context, TnxSqlCondExp& condition) {
     std::ranges::sort(factors);
   }
   size_t place = 0;
-  return condition.terms.RemoveIf([&](const TnxSqlCondTerm&) {
+  return condition.terms.RemoveIf([&](TnxSqlCondTerm& term) {
     const std::vector<size_t>& more = terms[place++];
     const auto absorber = std::ranges::find_if(terms, [&](const std::vector<size_t>& fewer) {
       return fewer.size() < more.size() && std::ranges::includes(more, fewer);
     });
-    return absorber != terms.end() && (&*absorber < &more || !condition.MayFail());
+    return absorber != terms.end() && (&*absorber < &more || !condition.MayFail()) &&
+           MayRepeat(context, term);
   });
 }
 
