@@ -3,12 +3,15 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/base/scope_exit.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/expression/case_functions.h"
+#include "engine/sql/expression/function_call.h"
 #include "engine/sql/expression/parameter.h"
+#include "engine/sql/routine/statement_level.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
 
@@ -19,6 +22,16 @@ int32_t LengthOf(const Variant& value) {
   if (value.GetKind() == Variant::Kind::kText) return static_cast<int32_t>(value.Text().size());
   if (value.GetKind() != Variant::Kind::kBytes) return 0;
   return static_cast<int32_t>(value.ByteArray().size());
+}
+
+// True for a single query with a function that may change tables. An INSERT, UPDATE or DELETE that
+// fails undoes its own changes.
+bool IsChangingQuery(TnxSqlContext& context, TnxSqlBlock& text) {
+  bool may = false;
+  if (text.statements.Count() != 1 || !text.statements[0].IsStandAloneQuery()) return may;
+  text.ForEach<TnxSqlFieldRef>(
+      [&](TnxSqlFieldRef& name) { may = may || FunctionCall::IsChanging(context, name); });
+  return may;
 }
 
 }  // namespace
@@ -62,13 +75,28 @@ void PreparedText::Run(TnxExtendableServerObject& runner, std::vector<TypedValue
 
 void PreparedText::RunText(TnxExtendableServerObject& runner, std::vector<TypedValue>& values,
                            StatementResult& result) {
+  // Another statement has called a host's function that runs this text, and may catch its error.
+  const bool nested = StatementTables::Running(Database()) != nullptr;
   if (!Fit(values)) tables_.Outdate();
   const StatementTables::Run run(tables_, Database());
   if (run.Outdated()) text_->ClearBinding();
   text_->owner = &runner;
   context_.parameters.swap(values);
   const ScopeExit give_back([&] { context_.parameters.swap(values); });
-  text_->Execute(context_, result);
+  try {
+    std::optional<StatementLevel> level;
+    if (nested && IsChangingQuery(context_, *text_)) level.emplace(Database());
+    text_->Execute(context_, result);
+    if (level) level->Commit();
+  } catch (const Refusal&) {
+    throw;
+  } catch (...) {
+    if (nested) throw;
+    text_->ClearBinding();
+    Database().DropTemporaryTables();
+    Database().Explicit().RollBack(ExplicitTransaction::Owner::kText);
+    throw;
+  }
   // If the text was bound anew, it now fits these values.
   if (run.Outdated()) NoteBoundTypes();
 }

@@ -25,6 +25,9 @@ class PreparedText {
 
   // Runs the text for `runner`, whose options hold. Needs a value for each parameter, and leaves
   // there what the parameters of a procedure give back. Refused while the text runs.
+  //
+  // An exception other than a Refusal also ends the explicit transaction and drops the "#" tables.
+  // While another statement runs, both are left to that one.
   void Run(TnxExtendableServerObject& runner, std::vector<TypedValue>& values,
            StatementResult& result);
   [[nodiscard]] bool Runs() const { return runs_; }

@@ -54,7 +54,7 @@ class HostFunction final : public TnxSqlAbstractFunc {
   [[nodiscard]] bool IsDeterministic() const override { return function_->deterministic; }
   [[nodiscard]] bool ModifiesData() const override { return false; }
   bool ReturnsTable() override { return false; }
-  bool MayChangeTables(TnxSqlContext& /*caller*/) override { return false; }
+  bool MayChangeTables(TnxSqlContext& /*caller*/) override { return !function_->deterministic; }
 
   // The function may run SQL in the session that calls it.
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override {
@@ -163,7 +163,7 @@ bool FunctionCall::IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name) 
 
 bool FunctionCall::IsChanging(TnxSqlContext& context, const TnxSqlFieldRef& name) {
   const auto function = LoadFunction(context, name, /*may_be_column=*/name.arguments.Empty());
-  return function != nullptr && function->ModifiesData();
+  return function != nullptr && (function->ModifiesData() || function->MayChangeTables(context));
 }
 
 FunctionCall::FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,

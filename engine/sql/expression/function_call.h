@@ -21,7 +21,7 @@ class FunctionCall {
                                             bool may_be_column);
   // True if the name calls a stored function, and isn't that of a column or a variable.
   static bool IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name);
-  // True if that function changes tables.
+  // True if that function may change tables.
   static bool IsChanging(TnxSqlContext& context, const TnxSqlFieldRef& name);
 
   FunctionCall(TnxSqlFieldRef& name, const TnxSqlBuiltinFunc* builtin,

@@ -72,11 +72,6 @@ void TnxSqlBlock::Execute(TnxSqlContext& context, StatementResult& result) {
     throw;
   } catch (...) {
     result.cursor.Close();
-    // A text that a statement runs leaves this to the text around it, which may catch the error.
-    if (owner == nullptr) throw;
-    ClearBinding();
-    database.DropTemporaryTables();
-    database.Explicit().RollBack(ExplicitTransaction::Owner::kText);
     throw;
   }
 }

@@ -27,7 +27,6 @@ struct StatementSwitches {
 
 // A whole statement text. A copy has its statements, but none of its switches.
 //
-// When an exception other than a Refusal ends it, the explicit transaction and "#" tables go.
 class TnxSqlBlock final : public TnxSqlStatementBlock {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlBlock"; }

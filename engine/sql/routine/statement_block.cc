@@ -6,44 +6,18 @@
 #include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/routine/script.h"
 #include "engine/sql/routine/session_statements.h"
+#include "engine/sql/routine/statement_level.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
 
 namespace nx {
-namespace {
 
-[[noreturn]] void RaiseOpenTransaction() {
+void RaiseOpenTransaction() {
   throw EnxInternalSQLException(
       "A transaction started with BEGIN TRANSACTION must be explicitly committed or rolled back");
 }
 
-// A transaction level for one statement inside a TRY. The statement may end the level itself,
-// together with the explicit transaction around it.
-class StatementLevel {
- public:
-  explicit StatementLevel(TnxSqlDatabaseProxy& database) : database_(database) {
-    database.StartTransaction({.force_nested = true});
-    depth_ = database.TransactionDepth();
-  }
-  StatementLevel(const StatementLevel&) = delete;
-  StatementLevel& operator=(const StatementLevel&) = delete;
-  ~StatementLevel() {
-    IgnoreFailure([&] {
-      while (database_.TransactionDepth() >= depth_) database_.RollbackTransaction();
-      // Makes the explicit transaction notice that it has ended with the level.
-      (void)database_.Explicit().IsOpen();
-    });
-  }
-
-  void Commit() {
-    if (database_.TransactionDepth() > depth_) RaiseOpenTransaction();
-    if (database_.TransactionDepth() == depth_) database_.CommitTransaction();
-  }
-
- private:
-  TnxSqlDatabaseProxy& database_;
-  int32_t depth_;
-};
+namespace {
 
 // How many statements that invalidate bindings this thread has begun.
 thread_local uint64_t invalidations = 0;

@@ -29,11 +29,13 @@ struct TnxBaseSqlFunction {
   // Gets a value for each parameter. The threads of all sessions call it, many at once. What it
   // throws ends the statement. The user reads the text of an EnxBaseException as it is.
   //
-  // The body may run SQL, in the caller's session too. What fails there may undo the transaction of
-  // the caller, which then fails as well. In a session of its own, the body waits in vain for a
-  // table that the caller's transaction has changed.
+  // The body may run SQL, in the caller's session too. If it catches an error there, the failed
+  // statement alone is undone; a refused UPDATE or DELETE also undoes the caller's START
+  // TRANSACTION. In a session of its own, the body waits in vain for a table that the caller's
+  // transaction has changed.
   std::function<Variant(std::span<const TypedValue> arguments)> body{};
-  // While a statement runs, the same arguments may be taken to give the same result.
+  // While a statement runs, the same arguments may be taken to give the same result. Must be false
+  // for a function that changes tables: otherwise a DELETE may meet the rows that it adds.
   bool deterministic = true;
   // Without this, a NULL among the arguments gives NULL, and the body isn't called.
   bool takes_null = false;

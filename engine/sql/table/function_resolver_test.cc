@@ -127,6 +127,44 @@ TEST_F(HostFunctionTest, WhatAFunctionChangesInTheCallersSessionBelongsToTheQuer
   EXPECT_EQ(Sql("SELECT n FROM seen ORDER BY n"), "-2; -1; 1; 3");
 }
 
+// Also inside a transaction, which stays open.
+TEST_F(HostFunctionTest, NothingStaysOfAQueryWhoseErrorTheFunctionCatches) {
+  Sql("CREATE TABLE t (n INT); INSERT INTO t VALUES (1), (2); CREATE TABLE seen (n INT);"
+      "CREATE FUNCTION note(n INT) RETURNS INT MODIFIES SQL DATA"
+      " BEGIN INSERT INTO seen VALUES (n); RETURN n; END;"
+      "CREATE FUNCTION by_note(n INT) RETURNS INT READS SQL DATA RETURN note(n)");
+  between = [this] {
+    EXPECT_THAT(ErrorOf("SELECT n FROM t WHERE by_note(n) > 0 AND 1 / (2 - n) > 0"),
+                HasSubstr("Division by 0"));
+  };
+  for (const std::string_view text :
+       {"SELECT n FROM t WHERE PAUSE() >= 0", "UPDATE t SET n = n + PAUSE()"}) {
+    Sql(text);
+    EXPECT_EQ(Sql("SELECT n FROM seen"), "");
+    Sql("START TRANSACTION; INSERT INTO seen VALUES (7)");
+    Sql(text);
+    Sql("COMMIT");
+    EXPECT_EQ(Sql("SELECT n FROM seen"), "7");
+    Sql("DELETE FROM seen");
+  }
+}
+
+TEST_F(HostFunctionTest, AChangeMeetsNoRowsThatItsFunctionAdds) {
+  constexpr int kEndless = 50;
+  int calls = 0;
+  const auto add = [&](std::span<const TypedValue> arguments) {
+    if (++calls > kEndless) throw EnxBaseException("Endless");
+    Sql("INSERT INTO log VALUES (7)");
+    return arguments[0].value;
+  };
+  ASSERT_TRUE(RegisterInternalFunction(
+      {.name = "Add", .parameters = {nxtInt64}, .body = add, .deterministic = false}));
+  Sql("CREATE TABLE log (n INT); INSERT INTO log VALUES (1), (2), (3)");
+  EXPECT_EQ(ErrorOf("DELETE FROM log WHERE ADD(n) = 2"), "");
+  EXPECT_EQ(Sql("SELECT n FROM log ORDER BY n"), "1; 3; 7; 7; 7");
+  DropInternalFunction("Add");
+}
+
 TEST_F(HostFunctionTest, AssembliesComeAndGoWhileSessionsCallThem) {
   constexpr int kEnough = 10;
   std::atomic<int> answers = 0;
