@@ -84,7 +84,7 @@ void TnxSimpleLock::TakeCancel(ErrorCode& result) {
     if (failed_) return;
     called_off_ = false;
     if (!std::exchange(cancel_pending_, false) || result != ErrorCode::kSuccess ||
-        HasEndedTransaction())
+        HasLastingResult())
       return;
   }
   if (undo_) undo_();

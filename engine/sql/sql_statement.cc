@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/base/service/error_conversion.h"
+#include "engine/base/thread/task_cancel.h"
 #include "engine/interface/statement_parameters.h"
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_session.h"
@@ -204,6 +205,8 @@ ErrorCode TnxSqlStatement::Execute(StatementAnswer& answer, TnxOpenMode open_mod
   }
   if (prepared_) prepared_->Log().Clear();
   if (code == ErrorCode::kSuccess) {
+    // All but a query that only reads leaves something, if only an open transaction.
+    if (answer.rows == nullptr || ServerDatabase().Transaction() != nullptr) NoteLastingResult();
     NotifyAfter(eaStatementExec, &answer.rows, open_mode, stream);
   } else if (ServerDatabase().Transaction() == nullptr) {
     failure.message = WithoutRequest(code, failure.message);

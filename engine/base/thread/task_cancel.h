@@ -35,11 +35,12 @@ class AwaitedWork {
 // called off, also if that has only just happened.
 void CheckStillAwaited();
 
-// Called when others can see what the thread has changed in its session, or when that was rolled
-// back as the caller wished. A cancel is too late then, and the call keeps its success. With an
-// error, the caller would take a commit for not done, and might make the changes once more.
-void NoteTransactionEnd();
+// Called when the thread has done in its session what stays when the call ends: it has committed
+// changes, begun or rolled back a transaction, or added to one. A cancel is too late then, and the
+// call keeps its success. With an error, the caller would take this for not done, and might do it
+// once more.
+void NoteLastingResult();
 // Since the thread has entered its session.
-[[nodiscard]] bool HasEndedTransaction();
+[[nodiscard]] bool HasLastingResult();
 
 }  // namespace nx

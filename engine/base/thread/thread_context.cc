@@ -27,7 +27,7 @@ struct Context {
   const std::atomic<bool>* cancel = nullptr;
   const std::atomic<bool>* task_cancel = nullptr;
   AwaitedWork* awaited = nullptr;
-  bool has_ended_transaction = false;
+  bool has_lasting_result = false;
   int uninterrupted_depth = 0;
 };
 
@@ -98,7 +98,7 @@ ThreadPriorityReduction::~ThreadPriorityReduction() {
 }
 
 const std::atomic<bool>* ExchangeThreadCancelFlag(const std::atomic<bool>* flag) {
-  if (flag != nullptr) context.has_ended_transaction = false;
+  if (flag != nullptr) context.has_lasting_result = false;
   return std::exchange(context.cancel, flag);
 }
 
@@ -120,9 +120,9 @@ void CheckStillAwaited() {
   if (IsThreadCancelled()) throw EnxBaseException(ErrorCode::kTimeout, "Processing cancelled");
 }
 
-void NoteTransactionEnd() { context.has_ended_transaction = true; }
+void NoteLastingResult() { context.has_lasting_result = true; }
 
-bool HasEndedTransaction() { return context.has_ended_transaction; }
+bool HasLastingResult() { return context.has_lasting_result; }
 
 bool IsThreadCancelled() {
   const auto is_set = [](const std::atomic<bool>* flag) {

@@ -1,6 +1,7 @@
 // What a database does for its client: the checks of names, and the frame around the work.
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/interface/abstract_cursor.h"
 #include "engine/interface/abstract_task_info.h"
@@ -244,11 +245,14 @@ ErrorCode TnxServerDatabase::StatementExecDirect(const DirectStatement& statemen
                                                  TnxStatementExecDirectPhase& phase) {
   cursor = nullptr;
   phase = TnxStatementExecDirectPhase::sedAlloc;
+  const bool rolls_back = IsRollback(statement.text);
   const auto run = [&] {
     return InSessionThrowing(statement.timeout, [&] {
       HandOut(cursor);
       try {
         const KeepThreadTimeout keep;
+        std::optional<UninterruptedWork> uninterrupted;
+        if (rolls_back) uninterrupted.emplace();
         return Owned(sdStatementAlloc(statement.timeout))->RunDirect(statement, cursor, phase);
       } catch (...) {
         if (statement.exec_stream == nullptr) throw;
@@ -262,7 +266,7 @@ ErrorCode TnxServerDatabase::StatementExecDirect(const DirectStatement& statemen
     // As for TransactionRollback. Only the session refuses before there is a statement.
     const bool refused =
         refusal.Code() == ErrorCode::kTimeout && phase == TnxStatementExecDirectPhase::sedAlloc;
-    if (!refused || !IsRollback(statement.text)) throw;
+    if (!refused || !rolls_back) throw;
     return run();  // the cancel is used up
   }
 }

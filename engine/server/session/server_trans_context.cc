@@ -20,13 +20,18 @@ TnxServerTransContext::TnxServerTransContext(TnxServerSession& session, uint32_t
       force_fail_safe_((session.Engine().Options() & seoForceFailSafe) != 0) {}
 
 ErrorCode TnxServerTransContext::TransactionStart(bool fail_safe, bool snapshot) {
-  return InSession([&] { stcTransactionStart({.fail_safe = fail_safe, .snapshot = snapshot}); });
+  return InSession([&] {
+    stcTransactionStart({.fail_safe = fail_safe, .snapshot = snapshot});
+    NoteLastingResult();
+  });
 }
 
 ErrorCode TnxServerTransContext::TransactionStartWith(bool fail_safe, bool snapshot,
                                                       std::span<TnxAbstractCursor* const> cursors) {
-  return InSession(
-      [&] { stcTransactionStartWith({.fail_safe = fail_safe, .snapshot = snapshot}, cursors); });
+  return InSession([&] {
+    stcTransactionStartWith({.fail_safe = fail_safe, .snapshot = snapshot}, cursors);
+    NoteLastingResult();
+  });
 }
 
 ErrorCode TnxServerTransContext::TransactionCommit() {
@@ -42,7 +47,7 @@ ErrorCode TnxServerTransContext::TransactionRollback() {
       // has ended the transaction.
       if (transaction_ == nullptr) return ErrorCode::kNoTransaction;
       stcTransactionRollback();
-      NoteTransactionEnd();
+      NoteLastingResult();
       return ErrorCode::kSuccess;
     });
   };
@@ -135,7 +140,7 @@ void TnxServerTransContext::stcTransactionCommit() {
                   [this] { Running().Commit(); });
   if (transaction_->Finished()) {
     transaction_.reset();
-    NoteTransactionEnd();
+    NoteLastingResult();
   }
   NotifyAfter(eaTransactionCommit);
   if (view_ != nullptr && view_->IsIdle()) {

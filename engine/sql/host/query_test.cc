@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "engine/interface/engine_extender.h"
 #include "engine/sql/host/sql_testing.h"
 
 namespace nx {
@@ -98,6 +99,26 @@ TEST_F(HostQueryTest, ACancelRefusesNoTextThatRollsBack) {
   EXPECT_EQ(Sql("SELECT a FROM t"), "1; 2");
   session->Failed(false);
   EXPECT_EQ(CodeOf([&] { Sql("COMMIT"); }), ErrorCode::kTimeout);
+}
+
+// Who took it for not begun would work in it, and commit nothing.
+TEST_F(HostQueryTest, ACancelIsTooLateForATransactionThatHasBegun) {
+  struct Canceller final : TnxBaseEngineExtender {
+    explicit Canceller(TnxAbstractTransContext& context)
+        : TnxBaseEngineExtender(nullptr, context, ActionSet(TnxEngineAction::eaTransactionStart)),
+          session(*context.asoSession()) {}
+    ErrorCode Notify(TnxEngineAction, bool before, std::span<const std::any>) override {
+      if (!before) session.Failed(false);
+      return ErrorCode::kSuccess;
+    }
+    TnxAbstractSession& session;
+  };
+  TnxAbstractTransContext& context = *database->TransContext();
+  context.AttachExtender(std::make_shared<Canceller>(context));
+  EXPECT_EQ(database->TransactionStart(false, false), ErrorCode::kSuccess);
+  EXPECT_EQ(database->TransactionRollback(), ErrorCode::kSuccess);
+  Sql("START TRANSACTION");
+  Sql("ROLLBACK");
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "engine/sql/routine/session_statements.h"
 
-#include "engine/base/thread/task_cancel.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
 #include "engine/sql/table/database_proxy.h"
@@ -41,7 +40,6 @@ void TnxSqlCommitTransaction::Execute(TnxSqlContext& context, StatementResult& /
 
 void TnxSqlRollbackTransaction::Execute(TnxSqlContext& context, StatementResult& /*result*/) {
   TransactionToEnd(context).RollBack(Owner::kText);
-  NoteTransactionEnd();
 }
 
 void TnxSqlSetPasswords::Print(SqlText& sql) const {
