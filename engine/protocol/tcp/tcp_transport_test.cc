@@ -70,6 +70,14 @@ std::string Ask(TnxBaseTransport& client, TnxSessionID session, uint32_t message
   return fmt::format("{} {}", static_cast<uint32_t>(code), hex::Of(answer.Memory()));
 }
 
+// Opens a client of this machine's server at the port; 0 for no heartbeats.
+void StartAt(TnxWinsockTransport& client, uint16_t port, uint32_t heartbeat_interval = 0) {
+  client.SetServerNameRuntime("127.0.0.1");
+  client.SetPort(port);
+  client.SetHeartbeatInterval(heartbeat_interval);
+  client.Open();
+}
+
 constexpr std::chrono::seconds kPatience(10);
 
 // Whether only so many requests wait after the time that a server may need to notice something.
@@ -325,9 +333,7 @@ TEST_F(TcpTransport, CallsItsClientBack) {
   EXPECT_EQ(at_client.Served(), 3);
 
   TnxWinsockTransport deaf;
-  deaf.SetServerNameRuntime("127.0.0.1");
-  deaf.SetPort(server.Port());
-  deaf.Open();
+  StartAt(deaf, server.Port());
   EXPECT_EQ(Ask(deaf, LogIn(deaf), TestHandler::kCallBack), "11276 ");
 }
 
@@ -424,10 +430,7 @@ TEST(TcpTransportClient, TrustsNoWrongAnswer) {
   for (const auto& [answer, change] : kCases) {
     WrongServer server(change);
     TnxWinsockTransport client;
-    client.SetServerNameRuntime("127.0.0.1");
-    client.SetPort(server.Port());
-    client.SetHeartbeatInterval(0);
-    client.Open();
+    StartAt(client, server.Port());
     const TnxSessionID session = LogIn(client);
     EXPECT_EQ(Ask(client, session, 3), answer);
     client.Close();
@@ -438,11 +441,8 @@ TEST(TcpTransportClient, GivesUpAFrozenServerWhenAnAnswerIsDue) {
   for (const bool cancel : {false, true}) {
     WrongServer server([](TnxMessageHeader&) {});
     TnxWinsockTransport client;
-    client.SetServerNameRuntime("127.0.0.1");
-    client.SetPort(server.Port());
-    client.SetHeartbeatInterval(500);
     client.SetTimeout(500);
-    client.Open();
+    StartAt(client, server.Port(), /*heartbeat_interval=*/500);
     const TnxSessionID session = LogIn(client);
     server.works = true;
     auto answer = std::async(std::launch::async, [&] {
@@ -468,10 +468,7 @@ TEST(TcpTransportClient, GivesUpAFrozenServerWhenAnAnswerIsDue) {
 TEST(TcpTransportClient, WaitsForNoAnswerOfAServerThatHasForgottenIt) {
   WrongServer server([](TnxMessageHeader&) {});
   TnxWinsockTransport client;
-  client.SetServerNameRuntime("127.0.0.1");
-  client.SetPort(server.Port());
-  client.SetHeartbeatInterval(0);
-  client.Open();
+  StartAt(client, server.Port());
   const TnxSessionID session = LogIn(client);
   server.works = server.forgetful = true;
   auto waits = std::async(std::launch::async, [&] { return Ask(client, session, 3); });
@@ -485,10 +482,9 @@ TEST(TcpTransportClient, WaitsForNoAnswerOfAServerThatHasForgottenIt) {
 class BriefOutage : public testing::Test {
  protected:
   BriefOutage() {
-    client.SetServerNameRuntime("127.0.0.1");
-    client.SetPort(listener.LocalEndpoint().port);
-    client.SetHeartbeatInterval(1000);
-    const auto opens = std::async(std::launch::async, [&] { client.Open(); });
+    const auto opens = std::async(std::launch::async, [&] {
+      StartAt(client, listener.LocalEndpoint().port, /*heartbeat_interval=*/1000);
+    });
     first.emplace(*listener.Accept("test"), Framing::kStream);
     Answer(*first, TnxMessageKind::mkConnect, TnxMessageKind::mkConnectReply, "01020304");
   }
@@ -566,10 +562,7 @@ TEST(TcpTransportClient, ClosesASessionAfterItsConnectionWasCut) {
   };
   auto cut = serve_until(mkSessionOpen);
   TnxWinsockTransport client;
-  client.SetServerNameRuntime("127.0.0.1");
-  client.SetPort(listener.LocalEndpoint().port);
-  client.SetHeartbeatInterval(0);
-  client.Open();
+  StartAt(client, listener.LocalEndpoint().port);
   const TnxSessionID session = LogIn(client);
   cut.wait();
 
