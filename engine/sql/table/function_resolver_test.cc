@@ -179,7 +179,11 @@ TEST_F(HostFunctionTest, AssembliesComeAndGoWhileSessionsCallThem) {
   {
     const std::jthread one(call);
     const std::jthread two(call);
-    while (answers < kEnough) Sql("CREATE SCRIPT ASSEMBLY math FROM '10'; DROP ASSEMBLY math");
+    while (answers < kEnough) {
+      Sql("CREATE SCRIPT ASSEMBLY math FROM '10'");
+      for (const int before = answers; answers == before;) std::this_thread::yield();
+      Sql("DROP ASSEMBLY math");
+    }
   }
   EXPECT_EQ(resolvers, 0);
 }
