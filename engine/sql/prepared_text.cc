@@ -41,7 +41,7 @@ PreparedText::PreparedText(TnxSqlDatabaseProxy& database, std::unique_ptr<TnxSql
       text_(std::move(text)),
       parameter_count_(static_cast<size_t>(text_->parameter_count)) {
   const StatementTables::Run run(tables_, database);
-  text_->Prepare(context_);
+  text_->BindAndPrepare(context_);
 }
 
 PreparedText::PreparedText(TnxSqlDatabaseProxy& database, std::string_view procedure)

@@ -33,7 +33,7 @@ void TnxSqlExecuteStatement::Execute(TnxSqlContext& context, StatementResult& re
     TnxSqlContext own(&context.Database(), context.Locale());
     const std::unique_ptr<TnxSqlBlock> block = ParseSqlText(script, SyntaxErrorForm::kShort);
     block->caller = this;
-    block->Prepare(own);
+    block->BindAndPrepare(own);
     // A #T in the text gives time to that text only. The caller keeps its deadline.
     const ScopeExit restore([&block, deadline = GetThreadDeadline()] {
       if (!block->timeout) return;

@@ -47,7 +47,7 @@ void TnxSqlBlock::SimplifyStatements(TnxSqlContext& context) {
   }
 }
 
-void TnxSqlBlock::Prepare(TnxSqlContext& context) {
+void TnxSqlBlock::BindAndPrepare(TnxSqlContext& context) {
   SimplifyStatements(context);
   context.UseLog(log);
   DeclareVariables(context, *this);

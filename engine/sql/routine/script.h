@@ -26,15 +26,14 @@ struct StatementSwitches {
 };
 
 // A whole statement text. A copy has its statements, but none of its switches.
-//
 class TnxSqlBlock final : public TnxSqlStatementBlock {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlBlock"; }
   void Print(SqlText& sql) const override;
 
   // Simplifies the statements, and lets each of them prepare. The context gets the text's log and
-  // variables, and serves this text from then on.
-  void Prepare(TnxSqlContext& context) override;
+  // variables, and serves this text from then on. Names are bound only when a statement runs.
+  void BindAndPrepare(TnxSqlContext& context);
   void Execute(TnxSqlContext& context, StatementResult& result) override;
   void ReleaseTables() override;
 
