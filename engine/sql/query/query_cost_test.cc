@@ -397,6 +397,7 @@ TEST_F(QueryCost, AJoinDoesNotReadATableForEachRowWhenMemoryIsShort) {
         "SELECT t.id, w.n FROM t LEFT JOIN w ON w.s = t.name AND w.n > t.kind * 9",
         "SELECT t.id, w.i FROM t LEFT JOIN w ON w.n = t.id + 1 AND w.i = t.id + 1",
         "SELECT x.n, y.i FROM w x LEFT JOIN w y ON y.half = x.half AND y.n = x.i",
+        "SELECT t.id, w.n FROM t LEFT JOIN w ON w.s = t.name OR w.n = t.kind + 1",
         "SELECT x.n, y.i FROM w x LEFT JOIN w y ON y.half = x.half AND y.n = x.i AND y.k > 110",
         "SELECT x.n FROM w x WHERE EXISTS (SELECT * FROM t WHERE t.name = x.s AND t.id > x.i)"}) {
     SCOPED_TRACE(sql);
@@ -408,6 +409,18 @@ TEST_F(QueryCost, AJoinDoesNotReadATableForEachRowWhenMemoryIsShort) {
     EXPECT_LE(query.RecordsRead(), 200'000);
     EXPECT_EQ(RowsText(query), rows);
   }
+}
+
+// No index finds what both terms want, but a hash does for each of them.
+TEST_F(QueryCost, PartnersByEitherOfTwoEqualitiesAreHashed) {
+  const std::string either = "(UPPER(u.t + 1) = UPPER(t.id) OR u.id = t.code + 0)";
+  for (const std::string& query :
+       {"SELECT COUNT(u.id) FROM t LEFT JOIN u ON " + either,
+        "SELECT COUNT(t.id) FROM t RIGHT JOIN u ON u.id > 70 AND " + either,
+        "SELECT COUNT(*) FROM (SELECT * FROM t WHERE id > 5) t FULL JOIN u ON " + either,
+        "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT * FROM u WHERE u.id > 70 AND " + either + ")",
+        "SELECT COUNT(*) FROM t WHERE NOT EXISTS (SELECT * FROM u WHERE " + either + ")"})
+    ExpectFewRows(query, 60'000);
 }
 
 // A hash by "a" would find 30,000 * 50,000 pairs, but the index has one row for each search.

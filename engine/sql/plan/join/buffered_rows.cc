@@ -18,15 +18,21 @@ constexpr size_t kLargePiece = 512 << 10;
 }  // namespace
 
 BufferedRows::BufferedRows(const PlanRun& run, const std::vector<TnxSqlTableProxy*>& tables,
-                           const JoinKey& key, Order order)
-    : key_(key), order_(order), share_(tables.front()->Database().Cache()) {
+                           std::span<const JoinKey> keys, Order order)
+    : keys_(keys), order_(order), share_(tables.front()->Database().Cache()) {
   for (TnxSqlTableProxy* table : tables) {
     columns_.push_back({table, UsedBytes(run, *table, sizeof(RefNr))});
     sources_.push_back({table, nullptr, nullptr});
   }
+  if (keys.size() > 1) Spill();
 }
 
 bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
+  if (spilled_) {
+    spilled_->Add(batch, rows);
+    count_ = spilled_->Count();
+    return true;
+  }
   constexpr size_t kBesideRecord = sizeof(std::byte*) + 2 * sizeof(RefNr);
   constexpr size_t kInHashTable = sizeof(uint32_t) + 4 * sizeof(Slot);
   size_t row_size = 0;
@@ -55,21 +61,22 @@ bool BufferedRows::Add(const RowBatch& batch, RowSet rows) {
 }
 
 void BufferedRows::AddOrSpill(const RowBatch& batch, RowSet rows) {
-  if (!spilled_ && Add(batch, rows)) return;
-  if (!spilled_) {
-    auto spilled =
-        std::make_unique<SpilledRows>(*columns_.front().table, columns_.front().used, key_, order_);
-    Scan([&](const RowBatch& before, RowSet all) {
-      spilled->Add(before, all);
-      return true;
-    });
-    spilled_ = std::move(spilled);
-    columns_.clear();
-    pieces_.clear();
-    share_.Release();
-  }
-  spilled_->Add(batch, rows);
-  count_ = spilled_->Count();
+  if (Add(batch, rows)) return;
+  Spill();
+  (void)Add(batch, rows);
+}
+
+void BufferedRows::Spill() {
+  auto spilled =
+      std::make_unique<SpilledRows>(*columns_.front().table, columns_.front().used, keys_, order_);
+  Scan([&](const RowBatch& before, RowSet all) {
+    spilled->Add(before, all);
+    return true;
+  });
+  spilled_ = std::move(spilled);
+  columns_.clear();
+  pieces_.clear();
+  share_.Release();
 }
 
 std::byte* BufferedRows::TakeRoom(Column& column) {
@@ -127,23 +134,24 @@ void BufferedRows::BuildHashTable() {
   if (spilled_ || !slots_.empty()) return;
   ResizePaced(slots_, std::bit_ceil(2 * size_t{Count()} + 2));
   shift_ = 64 - std::countr_zero(slots_.size());
+  const JoinKey& key = keys_.front();
   // Calculated values are never those of several tables.
   const auto keyed =
-      key_.Relations().empty()
+      key.Relations().empty()
           ? columns_.begin()
-          : std::ranges::find(columns_, &key_.Relations().front().own->Table(), &Column::table);
+          : std::ranges::find(columns_, &key.Relations().front().own->Table(), &Column::table);
   key_records_ = keyed->records.data();
   next_.assign(Count(), kNone);
   uint32_t first = 0;
   Scan([&](const RowBatch& batch, RowSet rows) {
     JoinKey::Hashes hashes;
     RowList room;
-    for (const RowNumber row : key_.Hash(JoinKey::Side::kOwn, batch, rows, hashes, room))
+    for (const RowNumber row : key.Hash(JoinKey::Side::kOwn, batch, rows, hashes, room))
       Link(first + row, hashes[row]);
     first += batch.count;
     return true;
   });
-  if (key_.HasValues()) any_key_ = slots_[Find(JoinKey::kAnyKey)].first;
+  if (key.HasValues()) any_key_ = slots_[Find(JoinKey::kAnyKey)].first;
 }
 
 uint32_t BufferedRows::MeanPartners() const {
@@ -179,23 +187,24 @@ void BufferedRows::Link(uint32_t number, uint64_t hash) {
 void BufferedRows::FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const {
   JoinKey::Hashes hashes;
   RowList room;
-  const RowSet keyed = key_.Hash(JoinKey::Side::kOther, batch, rows, hashes, room);
+  const JoinKey& key = keys_.front();
+  const RowSet keyed = key.Hash(JoinKey::Side::kOther, batch, rows, hashes, room);
   if (keyed.size() < rows.size()) std::fill_n(firsts.begin(), batch.count, kNone);
   for (const RowNumber row : keyed) {
-    firsts[row] = key_.HasValues() && hashes[row] == JoinKey::kAnyKey
+    firsts[row] = key.HasValues() && hashes[row] == JoinKey::kAnyKey
                       ? kEach
                       : slots_[Find(hashes[row])].first;
   }
 }
 
 BufferedRows& RowsOfStatement::Begin(const PlanRun& run, TnxSqlTableProxy& table,
-                                     const JoinKey& key) {
+                                     std::span<const JoinKey> keys) {
   std::shared_ptr<std::optional<BufferedRows>> rows = rows_.lock();
   if (rows == nullptr) {
     rows_ = rows = std::make_shared<std::optional<BufferedRows>>();
     run.context.KeepForRun(rows);
   }
-  return rows->emplace(run, std::vector{&table}, key);
+  return rows->emplace(run, std::vector{&table}, keys);
 }
 
 void RowsOfStatement::Forget() {

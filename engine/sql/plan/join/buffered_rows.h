@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <vector>
 
 #include "engine/sql/plan/access/join_key.h"
@@ -29,15 +30,16 @@ using FoundRows = std::array<bool, kMostRows>;
 // table finds the partners of a row among them. They have only the columns that the run reads.
 //
 // After AddOrSpill they may be in the temporary storage. Then InMemory is false, and Rows, Show and
-// MeanPartners can't be used.
+// MeanPartners can't be used. The same holds for rows with several keys.
 class BufferedRows {
  public:
   using Order = SpilledRows::Order;
 
-  // The key may be empty; its columns belong to one of the tables. Key and tables must outlive this
-  // object.
-  BufferedRows(const PlanRun& run, const std::vector<TnxSqlTableProxy*>& tables, const JoinKey& key,
-               Order order = Order::kAsAdded);
+  // There may be no key. The columns of a key belong to one of the tables. With several keys, for
+  // "b.x = a.x OR b.y = a.y", partners are equal in one of them; `fits` must test all factors then.
+  // Keys and tables must outlive this object.
+  BufferedRows(const PlanRun& run, const std::vector<TnxSqlTableProxy*>& tables,
+               std::span<const JoinKey> keys, Order order = Order::kAsAdded);
 
   // Adds none and returns false when there isn't enough memory for the rows and their part of the
   // hash table.
@@ -114,14 +116,16 @@ class BufferedRows {
     uint32_t last = kNone;
   };
 
+  void Spill();
   // Memory for one more row.
   std::byte* TakeRoom(Column& column);
   // Gives the rows with one hash, from the given one on, among those that may have any key.
   template <typename Partner>
   bool ProbeFrom(uint32_t number, const RowBatch& batch, RowNumber row, Partner& partner) const {
-    const bool hash_decides = key_.HashDecides();
+    const JoinKey& key = keys_.front();
+    const bool hash_decides = key.HashDecides();
     const auto goes_on = [&](uint32_t one) {
-      return (!hash_decides && !key_.Equal(key_records_[one], batch, row)) || partner(row, one);
+      return (!hash_decides && !key.Equal(key_records_[one], batch, row)) || partner(row, one);
     };
     if (number == kEach) return std::ranges::all_of(std::views::iota(0U, count_), goes_on);
     for (uint32_t any = any_key_; number != any;) {
@@ -136,7 +140,7 @@ class BufferedRows {
   void Link(uint32_t number, uint64_t hash);
   void FindFirsts(const RowBatch& batch, RowSet rows, Firsts& firsts) const;
 
-  const JoinKey& key_;
+  const std::span<const JoinKey> keys_;
   const Order order_;
   MemoryShare share_;
   std::vector<Piece> pieces_;  // each record with its number behind it
@@ -145,10 +149,11 @@ class BufferedRows {
   std::vector<RowBatch::Source> sources_;          // the same
   const std::byte* const* key_records_ = nullptr;  // of the table that has the key
   LargeVector<Slot> slots_;                        // a power of two of them, at most half in use
-  int shift_ = 0;                         // shifts a hash so that the number of its slot is left
-  LargeVector<uint32_t> next_;            // for each row, the next one with the same hash
-  uint32_t any_key_ = kNone;              // the first row that may have any key
-  std::unique_ptr<SpilledRows> spilled_;  // has all rows once they don't fit into memory
+  int shift_ = 0;               // shifts a hash so that the number of its slot is left
+  LargeVector<uint32_t> next_;  // for each row, the next one with the same hash
+  uint32_t any_key_ = kNone;    // the first row that may have any key
+  // Has all rows if there are several keys, or once they don't fit into memory.
+  std::unique_ptr<SpilledRows> spilled_;
 };
 
 // Owns rows that a plan keeps for later runs of a subquery. They are freed at the latest when the
@@ -161,7 +166,7 @@ class RowsOfStatement {
   RowsOfStatement& operator=(const RowsOfStatement&) = delete;
 
   // Begins with no rows. The result lives until Forget, Begin or the end of the statement.
-  BufferedRows& Begin(const PlanRun& run, TnxSqlTableProxy& table, const JoinKey& key);
+  BufferedRows& Begin(const PlanRun& run, TnxSqlTableProxy& table, std::span<const JoinKey> keys);
   void Forget();
 
  private:

@@ -52,7 +52,7 @@ bool DeferredJoin::Gather(const PlanRun& run, const RowBatch& outer, RowSet rows
     std::vector<TnxSqlTableProxy*> tables;
     for (const RowBatch::Source& source : outer.sources)
       tables.push_back(static_cast<TnxSqlTableProxy*>(source.table));
-    gathered_.emplace(run, tables, key_);
+    gathered_.emplace(run, tables, std::span(&key_, 1));
     table_rows_ = range_.Table().GetRecordCount(/*estimate=*/true);
   }
   const auto gathered = static_cast<double>(Count() + rows.size());

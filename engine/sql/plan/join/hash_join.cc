@@ -74,7 +74,7 @@ HashJoin::HashJoin(PlanRun& run, const JoinCondition& join, bool second_drives)
       driving_(join.sides[second_drives ? 1 : 0]),
       secondary_(join.sides[second_drives ? 0 : 1]),
       driving_rows_(driving_.table->GetRecordCount(/*estimate=*/true)),
-      kept_(run, {driving_.table}, key_, BufferedRows::Order::kFirstThenLatest) {
+      kept_(run, {driving_.table}, {&key_, 1}, BufferedRows::Order::kFirstThenLatest) {
   for (const JoinRelation& relation : join.relations)
     key_.Add(second_drives ? relation.Swapped() : relation);
 }

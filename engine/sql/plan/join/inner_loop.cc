@@ -17,9 +17,9 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range,
       search_(range_, terms, plan_, costs_),
       kept_(plan_, range_),
       joined_({&range_.Table()}, use.kind == Kind::kOuter || use.kind == Kind::kAnti) {
-  if (use.kind == Kind::kInner && terms.size() == 1) {
+  if (use.kind == Kind::kInner && terms.size() == 1 && !plan_.keys.empty()) {
     deferred_ = DeferredJoin::Plan(context, range_, plan_.way == Way::kKeepRepeated, terms.front(),
-                                   plan_.key);
+                                   plan_.keys.front());
   }
 }
 
@@ -139,7 +139,7 @@ bool InnerLoop::PaysToKeep(PlanRun& run, size_t coming) {
 
 void InnerLoop::Keep(PlanRun& run) {
   KeptTable::Outcome outcome = kept_.Read(run);
-  if (outcome == KeptTable::Outcome::kRefused && !plan_.key.Empty()) {
+  if (outcome == KeptTable::Outcome::kRefused && !plan_.keys.empty()) {
     kept_.AllowSpilling();
     if (!CanSearch(run.context)) {
       outcome = kept_.Read(run);
@@ -155,7 +155,8 @@ void InnerLoop::Keep(PlanRun& run) {
 
 bool InnerLoop::CanSearch(TnxSqlContext& context) const {
   if (way_ != Way::kKeepRepeated) return range_.Narrows();
-  return !range_.Relation() && plan_.indexable && plan_.key.Count() == 1 && !KeepsOrder() &&
+  return !range_.Relation() && plan_.indexable && plan_.keys.front().Count() == 1 &&
+         !KeepsOrder() &&
          TnxSqlRowRange(context, range_.Table(), AutomaticRelation(*plan_.indexable)).Narrows();
 }
 
@@ -171,7 +172,7 @@ void InnerLoop::Forget() {
   costs_.Forget();
   kept_.Forget();
   // Without a key, the next run would only scan the table until it comes back to the index.
-  if (plan_.serves_next_run || !plan_.key.Empty()) search_.LeaveIndex();
+  if (plan_.serves_next_run || !plan_.keys.empty()) search_.LeaveIndex();
 }
 
 }  // namespace nx

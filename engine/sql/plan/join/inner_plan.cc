@@ -1,6 +1,7 @@
 #include "engine/sql/plan/join/inner_plan.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_source.h"
@@ -11,13 +12,15 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
+constexpr size_t kMostKeys = 16;
+
 }  // namespace
 
 InnerPlan InnerPlan::Make(TnxSqlContext& context, const TnxSqlRowRange& range, const Terms& terms,
                           const NamedTables& named, Use use) {
   if (use.repeated) {
     InnerPlan plan(context, range, terms, named, use);
-    const bool meets_all = plan.way == Way::kKeepRepeated && plan.key.Empty();
+    const bool meets_all = plan.way == Way::kKeepRepeated && plan.keys.empty();
     if (plan.way != Way::kReadEachTime && (!meets_all || plan.repeats_query_of_in)) return plan;
   }
   // What is read for one run of the query would be of no use to the next.
@@ -35,7 +38,7 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
   const auto varies = [&](TnxSqlCondFactor& factor) {
     return names_outer(factor) || (serves_next_run && DependsOnOuterRow(context, factor, table));
   };
-  FindKey(context, table, terms, names_outer, varies);
+  FindKeys(context, table, terms, names_outer, varies);
 
   // Where each outer row meets all rows that pass, even a subquery is best asked once for each:
   //
@@ -55,7 +58,8 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
   has_own_queries = own_terms != without_queries;
   if (terms.size() == 1) own_factors = without_queries.front();
   rest = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
-    return !key.Decides(factor) && (terms.size() > 1 || !is_own(factor));
+    const bool decided = keys.size() == 1 && keys.front().Decides(factor);
+    return !decided && (terms.size() > 1 || !is_own(factor));
   }));
 
   way = ChooseWay(range, is_own, varies);
@@ -67,22 +71,37 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
 // Finds the equalities that a hash serves. In a subquery, these may also name the row around it:
 //
 //   EXISTS (SELECT * FROM b, c WHERE c.x = b.x AND c.y = a.y)
-void InnerPlan::FindKey(TnxSqlContext& context, const TnxSqlTableProxy& table, const Terms& terms,
-                        FactorTest names_outer, FactorTest varies) {
-  for (TnxSqlCondFactor* factor : terms.front()) {
-    if (factor->Comparison() == nullptr || !varies(*factor) || !IsInAll(terms, *factor)) continue;
-    const auto columns =
-        names_outer(*factor) ? GetJoinRelation(context, *factor, table) : std::nullopt;
-    const bool strict = columns && columns->IsStrict();
-    if (strict) {
-      key.Add(*columns);
-    } else if (const auto values = GetValueRelation(context, *factor, table)) {
-      key.Add(context, *values);
+void InnerPlan::FindKeys(TnxSqlContext& context, const TnxSqlTableProxy& table, const Terms& terms,
+                         FactorTest names_outer, FactorTest varies) {
+  const auto key_of = [&](const Factors& factors) {
+    JoinKey key;
+    for (TnxSqlCondFactor* factor : factors) {
+      if (factor->Comparison() == nullptr || !varies(*factor)) continue;
+      const auto columns =
+          names_outer(*factor) ? GetJoinRelation(context, *factor, table) : std::nullopt;
+      if (columns && columns->IsStrict()) {
+        key.Add(*columns);
+      } else if (const auto values = GetValueRelation(context, *factor, table)) {
+        key.Add(context, *values);
+      }
     }
+    return key;
+  };
+  const Factors common = CommonFactors(terms);
+  const JoinKey key = key_of(common);
+  for (TnxSqlCondFactor* factor : common) {
+    if (factor->Comparison() == nullptr || !varies(*factor)) continue;
     const auto equality = KeyFactor::Of(context, *factor, table);
-    if (equality && equality->ServesAutomaticIndex() && (!indexable || strict))
+    if (equality && equality->ServesAutomaticIndex() && (!indexable || key.Decides(*factor)))
       indexable = equality;
   }
+  if (terms.size() > 1 && terms.size() <= kMostKeys) {
+    std::ranges::transform(terms, std::back_inserter(keys), key_of);
+    if (std::ranges::all_of(keys, [&](const JoinKey& one) { return one.Count() > key.Count(); }))
+      return;
+  }
+  keys.clear();
+  if (!key.Empty()) keys.push_back(key);
 }
 
 InnerPlan::Way InnerPlan::ChooseWay(const TnxSqlRowRange& range, FactorTest is_own,
@@ -93,16 +112,19 @@ InnerPlan::Way InnerPlan::ChooseWay(const TnxSqlRowRange& range, FactorTest is_o
   };
   const auto segments = range.RelationSegments();
   if (std::ranges::none_of(segments, depends_on_outer)) {
-    const bool only_by_index = segments.empty() && key.Empty() && indexable;
+    const bool only_by_index = segments.empty() && keys.empty() && indexable;
     return only_by_index ? Way::kReadOrIndex : Way::kKeepRepeated;
   }
   // The hash must not find more rows than the index would, and must find them in the same order.
   const auto is_hashed = [&](const auto* segment) {
+    const auto has_column = [&](const JoinKey& key) {
+      return key.HasColumn(*segment->primary.column);
+    };
     return (segment->primary.operation == SqlOperator::kEqual &&
-            key.HasColumn(*segment->primary.column)) ||
+            std::ranges::all_of(keys, has_column)) ||
            (segment->primary.operation != SqlOperator::kIn && is_own(*segment->primary.factor));
   };
-  if (key.Empty() || !std::ranges::all_of(segments, is_hashed)) return Way::kReadEachTime;
+  if (keys.empty() || !std::ranges::all_of(segments, is_hashed)) return Way::kReadEachTime;
   return range.Relation() && range.Relation()->automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
 }
 

@@ -50,7 +50,7 @@ struct InnerPlan {
   // columns must equal values of the outer rows, and no index of the table finds them.
   [[nodiscard]] bool ReplacesScans() const { return serves_next_run && way != Way::kReadOrKeep; }
   // One partner is enough, and as in "b.x > a.x", a scan mostly finds it soon.
-  [[nodiscard]] bool EndsSoon() const { return kind >= Kind::kAnti && key.Empty(); }
+  [[nodiscard]] bool EndsSoon() const { return kind >= Kind::kAnti && keys.empty(); }
 
   Kind kind;
   bool serves_next_run;  // what one run of the query has in memory serves the next one too
@@ -60,7 +60,9 @@ struct InnerPlan {
   bool repeats_query_of_in = false;
   std::optional<KeyFactor> indexable;  // the equality that a temporary index would serve
 
-  JoinKey key;    // what the hash finds; may be empty
+  // What the hash finds, if anything: the equalities that all terms have. Where each term has others
+  // besides, as in "b.x = a.x OR UPPER(b.name) = UPPER(a.name)", it has a key of its own.
+  std::vector<JoinKey> keys;
   RowFilter own;  // what kept rows have passed
   RowFilter own_without_queries;
   bool has_own_queries = false;
@@ -72,8 +74,8 @@ struct InnerPlan {
 
   InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const std::vector<Factors>& terms,
             const NamedTables& named, Use use);
-  void FindKey(TnxSqlContext& context, const TnxSqlTableProxy& table,
-               const std::vector<Factors>& terms, FactorTest names_outer, FactorTest varies);
+  void FindKeys(TnxSqlContext& context, const TnxSqlTableProxy& table,
+                const std::vector<Factors>& terms, FactorTest names_outer, FactorTest varies);
   [[nodiscard]] Way ChooseWay(const TnxSqlRowRange& range, FactorTest is_own,
                               FactorTest varies) const;
 };

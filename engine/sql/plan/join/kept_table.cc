@@ -34,7 +34,7 @@ void KeptTable::Forget() {
   rows_ = nullptr;
   memory_.Forget();
   spills_ = false;
-  queries_wait_ = plan_.has_own_queries && !plan_.key.Empty();
+  queries_wait_ = plan_.has_own_queries && !plan_.keys.empty();
 }
 
 KeptTable::Outcome KeptTable::Read(PlanRun& run) {
@@ -47,7 +47,7 @@ KeptTable::Outcome KeptTable::Read(PlanRun& run) {
   const bool sorts = (plan_.way == Way::kKeepAtOnce || own_range.Relation()) &&
                      range_.Relation()->EqualKeyDepth() < range_.Relation()->key.size();
   // An index may have columns that nothing else reads.
-  BufferedRows& kept = memory_.Begin(sorts ? unlogged : run, range_.Table(), plan_.key);
+  BufferedRows& kept = memory_.Begin(sorts ? unlogged : run, range_.Table(), plan_.keys);
   const Outcome outcome = Fill(run, own_range, kept);
   // The own subqueries may leave few enough rows.
   if (outcome == Outcome::kRefused && std::exchange(queries_wait_, false)) return Read(run);
@@ -57,7 +57,7 @@ KeptTable::Outcome KeptTable::Read(PlanRun& run) {
   }
   // Sorting the rows that pass costs far less than building an automatic index.
   if (sorts) kept.Sort(OrderInRange(range_.Table(), *range_.Relation()));
-  if (!plan_.key.Empty()) kept.BuildHashTable();
+  if (!plan_.keys.empty()) kept.BuildHashTable();
   rows_ = &kept;
   return outcome;
 }
@@ -112,7 +112,7 @@ bool KeptTable::MeetFirstPartner(PlanRun& run, const RowBatch& outer, RowSet row
 
 bool KeptTable::Join(PlanRun& run, const RowBatch& outer, RowSet rows, Combinations& joined,
                      RowSink next) {
-  if (plan_.key.Empty()) return JoinWithAll(run, outer, rows, joined, next);
+  if (plan_.keys.empty()) return JoinWithAll(run, outer, rows, joined, next);
   const auto add_partners = [&](auto fits) {
     return rows_->AddPartners(outer, rows, joined, fits);
   };
@@ -135,7 +135,7 @@ bool KeptTable::Join(PlanRun& run, const RowBatch& outer, RowSet rows, Combinati
 }
 
 void KeptTable::FindAny(PlanRun& run, const RowBatch& outer, RowSet rows, FoundRows& found) {
-  if (!plan_.key.Empty()) {
+  if (!plan_.keys.empty()) {
     const auto is_partner = [&](RowNumber row, uint32_t number) {
       CountRow(run);
       return IsPartner(run, outer, row, number);
