@@ -104,6 +104,14 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   outermost_.emplace(std::move(ranges.back()));
   filter_ = RangeFilter(*outermost_, own);
   if (loops_.empty() && filter_.IsDecidedByRange()) outermost_->LeadsToSink();
+  // A range by the values of a subquery needs them before its first row.
+  const bool needs_query = std::ranges::any_of(
+      outermost_->RelationSegments(),
+      [](const auto* segment) { return HoldsQuery(*segment->primary.factor); });
+  Terms without_queries =
+      Having(own, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
+  if (!loops_.empty() && !needs_query && without_queries != own)
+    without_queries_ = RowFilter(std::move(without_queries));
 }
 
 bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
@@ -119,14 +127,7 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
   const ScopeExit end([&] {
     for (const auto& loop : loops_) loop->End();
   });
-  // Subqueries may take long for each outer row. So in
-  //
-  //   SELECT ... FROM a, b WHERE a.x = 77 AND b.y IN (SELECT ... WHERE z > b.z)
-  //
-  // none is run if no row of "a" is wanted.
-  if (run.reads_elsewhere && !run.one_by_one &&
-      std::ranges::any_of(loops_, [&](const auto& loop) { return loop->HasNoRow(run); }))
-    return true;
+  if (run.reads_elsewhere && !run.one_by_one && HasNoCombination(run)) return true;
   if (!(outermost_ ? outermost_->Scan(run, filter) : descend(RowBatch{{}, 1}, FirstRows(1))))
     return false;
   for (size_t level = loops_.size(); level-- > 0;) {
@@ -136,6 +137,35 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
     if (!loops_[level]->Finish(run, next)) return false;
   }
   return true;
+}
+
+// In these joins, no subquery is run if no row of "a" is wanted, or none has a partner:
+//
+//   SELECT ... FROM a, b WHERE a.x = 77 AND b.y IN (SELECT ... WHERE z > b.z)
+//   SELECT ... FROM a, b WHERE a.x = b.x + 5000 AND b.y IN (SELECT ...)
+bool TnxSqlRowRangeList::HasNoCombination(PlanRun& run) {
+  if (std::ranges::any_of(loops_, [&](const auto& loop) { return loop->HasNoRow(run); }))
+    return true;
+  if (!without_queries_) return false;
+  const ScopeExit restore(
+      [&run, before = std::exchange(run.wants_few, true)] { run.wants_few = before; });
+  bool found = false;
+  const auto find_partner = [&](const RowBatch& batch, RowSet rows) {
+    RowList room;
+    found = !loops_.back()->Select(run, batch, rows, /*wanted=*/true, room).empty();
+    return !found;
+  };
+  const auto find = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
+    return without_queries_->Pass(run, batch, rows, find_partner);
+  };
+  try {
+    outermost_->Scan(run, find);
+  } catch (const EnxBaseException& error) {
+    // If the subqueries don't keep its row away, the loops will meet the error again.
+    if (StopsOperation(error)) throw;
+    found = true;
+  }
+  return !found;
 }
 
 bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,

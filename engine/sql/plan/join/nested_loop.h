@@ -34,12 +34,16 @@ class TnxSqlRowRangeList {
   bool Iterate(PlanRun& run, RowSink sink);
 
  private:
+  // True if no combination passes what can be told without the subqueries of the outermost table,
+  // which may take long.
+  bool HasNoCombination(PlanRun& run);
   // Passes rows to the next loop inside `level`, and from the innermost loop to the sink.
   bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
 
   // The outermost table. Not set if a repeated query has an InnerLoop for that one too.
   std::optional<TnxSqlRowRange> outermost_;
   RangeFilter filter_;                             // for its rows
+  std::optional<RowFilter> without_queries_;       // the same, if there are subqueries to ask
   std::vector<std::unique_ptr<InnerLoop>> loops_;  // the innermost first
 };
 
