@@ -423,6 +423,25 @@ TEST_F(QueryCost, PartnersByEitherOfTwoEqualitiesAreHashed) {
     ExpectFewRows(query, 60'000);
 }
 
+// Of a hash by the kind, each row would get a thousand. But an index on the tick isn't always
+// better than a hash.
+TEST_F(QueryCost, ARangeBesideAnEqualityIsSearchedIfItIsNarrower) {
+  Sql("CREATE TABLE ticks (tick INT PRIMARY KEY, kind INT, code INT);"
+      "INSERT INTO ticks SELECT id, MOD(id, 9), code FROM t");
+  ExpectFewRows(
+      "SELECT a.tick FROM ticks a, ticks b WHERE b.kind = a.kind AND b.tick BETWEEN a.tick - 1 AND "
+      "a.tick + 1 ORDER BY 1",
+      60'000);
+  ExpectFewRows(
+      "SELECT COUNT(*) FROM ticks a LEFT JOIN ticks b ON b.kind = a.kind AND b.tick >= a.tick AND "
+      "b.tick < a.tick + 2",
+      60'000);
+  ExpectFewRows(
+      "SELECT a.tick FROM ticks a, ticks b WHERE b.code = a.code AND b.tick BETWEEN a.tick - 4000 "
+      "AND a.tick + 4000 ORDER BY 1",
+      60'000);
+}
+
 // A hash by "a" would find 30,000 * 50,000 pairs, but the index has one row for each search.
 TEST_F(QueryCost, ACommonValueDoesNotMakeAJoinQuadratic) {
   Sql("CREATE TABLE r (a INT, b INT); CREATE INDEX ab ON r (a, b); CREATE TABLE s (a INT, b INT);"

@@ -264,9 +264,11 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
   }
   // An index may know better than a sample how many rows the constants leave.
   if (depth > 0 && !joins) rows = std::max(rows, PassingRows(table));
-  // Where other columns are equal, a hash finds the partners.
-  const auto is_hashed = [](const Link* link) { return link->joins && link->hashed; };
-  if (depth == 0 && std::ranges::any_of(equal, is_hashed)) return;
+  // Where other columns are equal, a hash finds the partners. Only a range with two ends may have
+  // fewer.
+  const bool hashed = depth == 0 && std::ranges::any_of(equal, [](const Link* link) {
+                        return link->joins && link->hashed;
+                      });
   if (depth < index.segments.size()) {
     double share = 1;
     bool low = false;
@@ -276,9 +278,9 @@ void JoinCosts::TryIndex(Table& table, const IndexInfo& index, const std::vector
       share *= kAssumedShare;
       if (!link->joins) continue;
       (link->bound->IsLowBound() ? low : high) = true;
-      partners.kept = false;
+      partners.kept = partners.kept && hashed;
     }
-    if (depth == 0 && !low && !high) return;
+    if (depth == 0 && (hashed ? !low || !high : !low && !high)) return;
     rows *= low && high ? std::min(share, kAssumedShareBetween) : share;
   } else if (index.dups != TnxIndexDups::idAll) {
     rows = 1;

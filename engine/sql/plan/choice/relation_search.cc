@@ -39,6 +39,16 @@ TnxSqlKeyRelation BuildRelation(const Keys& keys, const Key& first, const IndexI
   return relation;
 }
 
+// True if the column lies between two values of the same outer row, as in "b.day BETWEEN a.day AND
+// a.day + 3".
+bool IsBetweenOuterValues(const Keys& keys, const Key& bound) {
+  return std::ranges::any_of(keys, [&](const Key& other) {
+    return other.column == bound.column && other.source->tables == bound.source->tables &&
+           ((bound.IsLowBound() && other.IsHighBound()) ||
+            (bound.IsHighBound() && other.IsLowBound()));
+  });
+}
+
 struct Verdict {
   bool fresh_wins;
   std::string_view rule;
@@ -135,10 +145,14 @@ RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTe
   CheckThreadTimeout();
   Found best;
   // The partners by an equality are found by a hash without an index. That beats the index for
-  // "a.id < b.id" beside it.
-  const bool is_hashed = !table.hashed.empty();
+  // "a.id < b.id" beside it, but maybe not one for a range with two ends
+  // (InnerPlan::Way::kCompare).
+  const auto loses_to_hash = [&](const Key& key) {
+    return !table.hashed.empty() && key.NamesOuterRow() && !key.IsEquality() &&
+           !IsBetweenOuterValues(table.keys, key);
+  };
   for (const Key& key : table.keys) {
-    if ((is_hashed && key.NamesOuterRow() && !key.IsEquality()) || !may_begin(key)) continue;
+    if (loses_to_hash(key) || !may_begin(key)) continue;
     const std::vector<const IndexInfo*> indices = automatic_.Serving(key);
     LogKeyFactor(run_.log, key, indices);
     if (!indices.empty()) ++best.count;

@@ -110,6 +110,10 @@ void InnerLoop::Advance(PlanRun& run, const RowBatch& outer, RowSet rows) {
   if (!kept_.IsRead()) {
     if (PaysToKeep(run, coming)) {
       Keep(run);
+      if (way_ == Way::kCompare && kept_.IsRead() && IndexFindsFewer(run, outer, rows)) {
+        kept_.Forget();
+        way_ = Way::kReadEachTime;
+      }
     } else if (way_ == Way::kReadOrIndex && !search_.IsIndexed() && !KeepsOrder() &&
                costs_.IsChangeCheaper(run, kCostOfIndexedRow, coming)) {
       search_.UseIndex(run.context, *plan_.indexable);
@@ -121,6 +125,7 @@ void InnerLoop::Advance(PlanRun& run, const RowBatch& outer, RowSet rows) {
 bool InnerLoop::PaysToKeep(PlanRun& run, size_t coming) {
   switch (way_) {
     case Way::kKeepAtOnce:
+    case Way::kCompare:
       return true;
     case Way::kReadOrKeep:
       // The hash can't find the partners in the order in which several searches find them.
@@ -135,6 +140,18 @@ bool InnerLoop::PaysToKeep(PlanRun& run, size_t coming) {
       return false;
   }
   return false;
+}
+
+bool InnerLoop::IndexFindsFewer(PlanRun& run, const RowBatch& outer, RowSet rows) {
+  constexpr size_t kMostSamples = 8;
+  const size_t samples = std::min(rows.size(), kMostSamples);
+  double found = 0;
+  for (size_t i = 0; i < samples; ++i) {
+    outer.StandOn(rows[i * rows.size() / samples]);
+    found += range_.Estimate(run);
+  }
+  const double search = kCostOfSearch + kCostOfFoundRow * found / static_cast<double>(samples);
+  return IsFarCheaper(search, kept_.CostOfProbe());
 }
 
 void InnerLoop::Keep(PlanRun& run) {

@@ -66,6 +66,8 @@ class InnerLoop {
   void Advance(PlanRun& run, const RowBatch& outer, RowSet rows);
   bool PaysToKeep(PlanRun& run, size_t coming);
   void Keep(PlanRun& run);
+  // For kCompare, once the table is kept: whether its index finds fewer partners than the hash.
+  bool IndexFindsFewer(PlanRun& run, const RowBatch& outer, RowSet rows);
   // True if an index, be it a temporary one, finds partners without reading the whole table.
   [[nodiscard]] bool CanSearch(TnxSqlContext& context) const;
   // An index that is active already may give the order that is wanted of a repeated query.

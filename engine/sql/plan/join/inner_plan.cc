@@ -124,7 +124,11 @@ InnerPlan::Way InnerPlan::ChooseWay(const TnxSqlRowRange& range, FactorTest is_o
             std::ranges::all_of(keys, has_column)) ||
            (segment->primary.operation != SqlOperator::kIn && is_own(*segment->primary.factor));
   };
-  if (keys.empty() || !std::ranges::all_of(segments, is_hashed)) return Way::kReadEachTime;
+  if (keys.empty()) return Way::kReadEachTime;
+  if (!std::ranges::all_of(segments, is_hashed)) {
+    const bool only_range = range.Relation() && !segments.front()->primary.IsEquality();
+    return only_range ? Way::kCompare : Way::kReadEachTime;
+  }
   return range.Relation() && range.Relation()->automatic ? Way::kKeepAtOnce : Way::kReadOrKeep;
 }
 

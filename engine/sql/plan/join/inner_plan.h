@@ -37,6 +37,8 @@ struct InnerPlan {
     kReadEachTime,  // what an index has for the outer row, as for a.id < b.id; or all of the table
     kReadOrKeep,    // the same for a.id = b.id, until keeping costs less than further searches
     kKeepAtOnce,    // no index of the table serves a.x = b.x
+    kCompare,       // for "b.room = a.room AND b.day BETWEEN a.day AND a.day + 3" with an index on
+                    // b.day: it is kept, unless the index finds fewer rows than the hash
     kKeepRepeated,  // all outer rows meet the same rows, which are kept for the second one
     kReadOrIndex,   // the table is too large, or no hash finds a float: after some scans it gets a
                     // temporary index
@@ -60,8 +62,8 @@ struct InnerPlan {
   bool repeats_query_of_in = false;
   std::optional<KeyFactor> indexable;  // the equality that a temporary index would serve
 
-  // What the hash finds, if anything: the equalities that all terms have. Where each term has others
-  // besides, as in "b.x = a.x OR UPPER(b.name) = UPPER(a.name)", it has a key of its own.
+  // What the hash finds, if anything: the equalities that all terms have. Where each term has
+  // others besides, as in "b.x = a.x OR UPPER(b.name) = UPPER(a.name)", it has a key of its own.
   std::vector<JoinKey> keys;
   RowFilter own;  // what kept rows have passed
   RowFilter own_without_queries;

@@ -31,6 +31,10 @@ class KeptTable {
   [[nodiscard]] bool IsRead() const { return rows_ != nullptr; }
   // What it costs to keep one row.
   [[nodiscard]] double CostOfRow() const { return spills_ ? kCostOfSpilledRow : kCostOfKeptRow; }
+  // What it costs to find the partners of an outer row. Needs IsRead() and a key.
+  [[nodiscard]] double CostOfProbe() const {
+    return rows_->InMemory() ? kCostOfPair * rows_->MeanPartners() : kCostOfSpilledRow;
+  }
   // The table's own subqueries choose the rows to keep, but may take long or fail. So they aren't
   // asked before an outer row has a partner. True if one of these rows is the first to have one.
   // Then the table must be read again.
