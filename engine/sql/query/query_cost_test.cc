@@ -167,6 +167,14 @@ TEST_F(QueryCost, NoRowIsReadForAConditionThatNoneCanPass) {
       0);
 }
 
+// In which order they are joined doesn't matter.
+TEST_F(QueryCost, ALargeTableIsNotReadIfASmallOneHasNoRowForIt) {
+  Sql("CREATE TABLE few (a INT, b INT); INSERT INTO few SELECT n, n * 3 FROM numbers WHERE n < 90;"
+      "CREATE TABLE none (a INT)");
+  ExpectFewRows("SELECT n FROM numbers, few x, few y WHERE n = x.b AND y.a = x.a AND y.b = 1", 500);
+  ExpectFewRows("SELECT n FROM numbers, few x, none y WHERE n = x.b AND y.a = x.a", 500);
+}
+
 // A query that is compared with all of its values reads them once.
 TEST_F(QueryCost, AQueryRunsOnceForTheSameValuesAroundIt) {
   ExpectFewRows("SELECT COUNT(*) FROM t WHERE code >= ALL (SELECT code FROM t)", 10'000);

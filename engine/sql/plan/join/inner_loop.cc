@@ -35,8 +35,15 @@ void InnerLoop::Begin(PlanRun& run) {
             !costs_.IsChangeCheaper(run, kCostOfKeptRow, /*coming=*/0);
 }
 
-bool InnerLoop::HasNoRow(PlanRun& run) {
-  if (way_ != Way::kKeepRepeated || plan_.serves_next_run || plan_.kind != Kind::kInner)
+bool InnerLoop::HasNoRow(PlanRun& run, double outer_rows) {
+  constexpr double kFarSmaller = 10;
+  if (plan_.serves_next_run || plan_.kind != Kind::kInner || way_ == Way::kReadEachTime ||
+      way_ == Way::kReadOrIndex)
+    return false;
+  const double count = range_.Table().GetRecordCount(/*estimate=*/true);
+  const bool saves_queries = run.reads_elsewhere && way_ == Way::kKeepRepeated;
+  if ((!saves_queries && !IsFarCheaper(kFarSmaller * count, outer_rows)) ||
+      (count > 0 && plan_.own_without_queries.PassesAll()))
     return false;
   bool found = false;
   const auto find = [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
@@ -46,7 +53,8 @@ bool InnerLoop::HasNoRow(PlanRun& run) {
     });
   };
   try {
-    range_.Scan(run, find);
+    // Any other range depends on the outer rows.
+    way_ == Way::kKeepRepeated ? range_.Scan(run, find) : range_.ScanAsStored(run, find);
   } catch (const EnxBaseException& error) {
     // If the outer tables have any row, the loop will meet the error again.
     if (StopsOperation(error)) throw;

@@ -46,9 +46,9 @@ class InnerLoop {
   void Begin(PlanRun& run);
   void End();
   // True if no outer row can have a partner, since no row of the table passes its own factors.
-  // False if that isn't known before the first outer row. Runs no subquery. Called between Begin
-  // and Join.
-  bool HasNoRow(PlanRun& run);
+  // False if that isn't known before the first outer row, or costs too much to find out before
+  // `outer_rows` are read. Runs no subquery. Called between Begin and Join.
+  bool HasNoRow(PlanRun& run, double outer_rows);
 
   // Join hands the combinations to `next` at once. If the run allows any order, some may come only
   // with Finish. Both return false when `next` has enough.

@@ -7,6 +7,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/stack_room.h"
 #include "engine/sql/condition/condition.h"
+#include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/tree/sql_error.h"
 
@@ -105,11 +106,10 @@ TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSq
   filter_ = RangeFilter(*outermost_, own);
   if (loops_.empty() && filter_.IsDecidedByRange()) outermost_->LeadsToSink();
   // A range by the values of a subquery needs them before its first row.
-  const bool needs_query = std::ranges::any_of(
-      outermost_->RelationSegments(),
-      [](const auto* segment) { return HoldsQuery(*segment->primary.factor); });
-  Terms without_queries =
-      Having(own, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
+  const bool needs_query =
+      std::ranges::any_of(outermost_->RelationSegments(),
+                          [](const auto* segment) { return HoldsQuery(*segment->primary.factor); });
+  Terms without_queries = Having(own, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
   if (!loops_.empty() && !needs_query && without_queries != own)
     without_queries_ = RowFilter(std::move(without_queries));
 }
@@ -127,7 +127,7 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
   const ScopeExit end([&] {
     for (const auto& loop : loops_) loop->End();
   });
-  if (run.reads_elsewhere && !run.one_by_one && HasNoCombination(run)) return true;
+  if (!run.one_by_one && HasNoCombination(run)) return true;
   if (!(outermost_ ? outermost_->Scan(run, filter) : descend(RowBatch{{}, 1}, FirstRows(1))))
     return false;
   for (size_t level = loops_.size(); level-- > 0;) {
@@ -143,10 +143,21 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
 //
 //   SELECT ... FROM a, b WHERE a.x = 77 AND b.y IN (SELECT ... WHERE z > b.z)
 //   SELECT ... FROM a, b WHERE a.x = b.x + 5000 AND b.y IN (SELECT ...)
+//
+// Nor is a large outermost table read if a small one has no row for it.
 bool TnxSqlRowRangeList::HasNoCombination(PlanRun& run) {
-  if (std::ranges::any_of(loops_, [&](const auto& loop) { return loop->HasNoRow(run); }))
+  const double outer_rows = outermost_ && !outermost_->Relation()
+                                ? outermost_->Table().GetRecordCount(/*estimate=*/true)
+                                : 0;
+  if (!run.reads_elsewhere && !IsFarCheaper(kCostOfSample, outer_rows)) return false;
+  if (std::ranges::any_of(loops_,
+                          [&](const auto& loop) { return loop->HasNoRow(run, outer_rows); }))
     return true;
-  if (!without_queries_) return false;
+  if (!run.reads_elsewhere || !without_queries_) return false;
+  // Cheap subqueries may leave no row. Then a larger table would be kept in vain for this look.
+  constexpr double kMostCost = 1'000'000;  // a hundredth of a second
+  if (CostOfKeeping(loops_.back()->Range().Table().GetRecordCount(/*estimate=*/true)) > kMostCost)
+    return false;
   const ScopeExit restore(
       [&run, before = std::exchange(run.wants_few, true)] { run.wants_few = before; });
   bool found = false;

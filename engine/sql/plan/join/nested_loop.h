@@ -34,8 +34,7 @@ class TnxSqlRowRangeList {
   bool Iterate(PlanRun& run, RowSink sink);
 
  private:
-  // True if no combination passes what can be told without the subqueries of the outermost table,
-  // which may take long.
+  // Looks whether there can be any combination, where the loops may cost far more than that.
   bool HasNoCombination(PlanRun& run);
   // Passes rows to the next loop inside `level`, and from the innermost loop to the sink.
   bool Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows, RowSink sink);
