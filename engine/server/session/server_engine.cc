@@ -1,5 +1,7 @@
 #include "engine/server/session/server_engine.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <filesystem>
 
@@ -10,12 +12,23 @@
 #include "engine/server/folder/open_folders.h"
 #include "engine/server/session/server_session.h"
 #include "engine/server/session/server_statement.h"
+#include "engine/storage/cache/spare_memory.h"
 #include "engine/storage/file/buffer_manager.h"
 
 namespace nx {
 namespace {
 
 constexpr std::chrono::seconds kCleanUpInterval{1};
+
+// What queries leave for the next ones goes back to the system once nobody has wanted it for a
+// while.
+void GiveBackSpareMemory(Ticks now) {
+  constexpr Ticks kLongestSpare = 10'000;
+  const Ticks before = now - std::min(now, kLongestSpare);
+  const bool pieces = FreeSparePieces(before);
+  const bool pages = FreeSparePages(before);
+  if (pieces || pages) malloc_trim(0);
+}
 
 }  // namespace
 
@@ -112,6 +125,7 @@ void TnxServerEngine::DoStarting() {
     folders_->CloseTablesForRecovery();
     folders_->CloseReplaced();
     folders_->CloseOldest(NowTicks());
+    GiveBackSpareMemory(NowTicks());
   });
   TnxBaseServerEngine::DoStarting();
 }

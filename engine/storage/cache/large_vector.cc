@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "engine/storage/cache/large_pages.h"
+#include "engine/storage/cache/spare_memory.h"
 
 namespace nx {
 namespace {
@@ -32,14 +33,22 @@ class KeptPieces {
   void Keep(void* memory, size_t size) {
     const std::lock_guard lock(mutex_);
     while (bytes_ + size > kMostKept) ::operator delete(Remove(0));
-    pieces_[count_++] = {memory, size};
+    pieces_[count_++] = {memory, size, NowTicks()};
     bytes_ += size;
+  }
+
+  bool FreeThoseKeptBefore(Ticks moment) {
+    const std::lock_guard lock(mutex_);
+    const size_t before = count_;
+    while (count_ > 0 && pieces_[0].since < moment) ::operator delete(Remove(0));
+    return count_ < before;
   }
 
  private:
   struct Piece {
     void* memory;
     size_t size;
+    Ticks since;
   };
 
   void* Remove(size_t place) {
@@ -71,6 +80,10 @@ void* TakeLargeMemory(size_t size) {
 void GiveBackLargeMemory(void* memory, size_t size) noexcept {
   if (size < kLeastLarge || size > kMostKept) return ::operator delete(memory);
   kept.Keep(memory, PieceSize(size));
+}
+
+bool FreeSparePieces(Ticks given_back_before) {
+  return kept.FreeThoseKeptBefore(given_back_before);
 }
 
 }  // namespace nx

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/storage/cache/spare_memory.h"
+
 namespace nx {
 namespace {
 
@@ -18,6 +20,14 @@ TEST(LargeVector, GetsTheMemoryOfAnEarlierOneButNeverOfALivingOne) {
   std::vector<LargeVector<char>> many(600);
   for (LargeVector<char>& one : many) one.reserve(128 << 10);
   many.emplace_back().reserve(65 << 20);
+}
+
+TEST(LargeVector, IsFreedOnceNobodyHasWantedItForLong) {
+  const Ticks start = NowTicks();
+  LargeVector<char>(1'000'000);
+  FreeSparePieces(start);
+  EXPECT_TRUE(FreeSparePieces(NowTicks() + 1));
+  EXPECT_FALSE(FreeSparePieces(NowTicks() + 1));
 }
 
 }  // namespace

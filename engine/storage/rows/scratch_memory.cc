@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <mutex>
+#include <span>
 
 #include "engine/base/thread/free_later.h"
 #include "engine/base/thread/thread_context.h"
 #include "engine/storage/cache/block_cache.h"
+#include "engine/storage/cache/spare_memory.h"
 
 namespace nx {
 namespace {
@@ -34,10 +36,18 @@ class SparePages {
   }
 
   // False, and the page stays the caller's, when there are enough.
-  bool Keep(Page& page) {
+  bool Keep(Page& page, Ticks now) {
     const std::lock_guard lock(mutex_);
+    last_ = now;
     if (count_ == pages_.size()) return false;
     pages_[count_++] = std::move(page);
+    return true;
+  }
+
+  bool FreeUnlessKeptSince(Ticks moment) {
+    const std::lock_guard lock(mutex_);
+    if (count_ == 0 || last_ >= moment) return false;
+    while (count_ > 0) pages_[--count_].reset();
     return true;
   }
 
@@ -45,6 +55,7 @@ class SparePages {
   std::mutex mutex_;  // guards what follows
   std::array<Page, (32 << 20) / ScratchMemory::kPageSize> pages_;
   size_t count_ = 0;
+  Ticks last_ = 0;  // when a page came
 };
 
 constinit SparePages spare_pages;
@@ -133,10 +144,17 @@ void ScratchMemory::FreePages() noexcept {
   for (const Page& page : pages_) {
     if (page.stored) Cache().TempStorage().ReleaseBlock(page.block, kSizeOfPage);
   }
-  for (size_t i = SparePages::kFew; i < in_memory_.size(); ++i) {
-    if (!spare_pages.Keep(pages_[in_memory_[i]].bytes)) break;
+  if (in_memory_.size() > SparePages::kFew) {
+    const Ticks now = NowTicks();
+    for (const uint32_t number : std::span(in_memory_).subspan(SparePages::kFew)) {
+      if (!spare_pages.Keep(pages_[number].bytes, now)) break;
+    }
   }
   FreeWithoutWaiting(pages_);
+}
+
+bool FreeSparePages(Ticks given_back_before) {
+  return spare_pages.FreeUnlessKeptSince(given_back_before);
 }
 
 }  // namespace nx
