@@ -24,9 +24,9 @@ constexpr std::chrono::seconds kCleanUpInterval{1};
 // while.
 void GiveBackSpareMemory(Ticks now) {
   constexpr Ticks kLongestSpare = 10'000;
-  const Ticks before = now - std::min(now, kLongestSpare);
-  const bool pieces = FreeSparePieces(before);
-  const bool pages = FreeSparePages(before);
+  const Ticks since = now - std::min(now, kLongestSpare);
+  const bool pieces = FreeSparePieces(since);
+  const bool pages = FreeSparePages(since);
   if (pieces || pages) malloc_trim(0);
 }
 

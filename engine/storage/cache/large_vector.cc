@@ -33,22 +33,22 @@ class KeptPieces {
   void Keep(void* memory, size_t size) {
     const std::lock_guard lock(mutex_);
     while (bytes_ + size > kMostKept) ::operator delete(Remove(0));
-    pieces_[count_++] = {memory, size, NowTicks()};
+    pieces_[count_++] = {memory, size};
     bytes_ += size;
+    last_ = NowTicks();
   }
 
-  bool FreeThoseKeptBefore(Ticks moment) {
+  bool FreeUnlessKeptSince(Ticks moment) {
     const std::lock_guard lock(mutex_);
-    const size_t before = count_;
-    while (count_ > 0 && pieces_[0].since < moment) ::operator delete(Remove(0));
-    return count_ < before;
+    if (count_ == 0 || last_ >= moment) return false;
+    while (count_ > 0) ::operator delete(Remove(count_ - 1));
+    return true;
   }
 
  private:
   struct Piece {
     void* memory;
     size_t size;
-    Ticks since;
   };
 
   void* Remove(size_t place) {
@@ -62,6 +62,7 @@ class KeptPieces {
   std::array<Piece, kMostKept / kLeastLarge> pieces_{};  // the oldest first
   size_t count_ = 0;
   size_t bytes_ = 0;
+  Ticks last_ = 0;  // when a piece came
 };
 
 constinit KeptPieces kept;
@@ -82,8 +83,6 @@ void GiveBackLargeMemory(void* memory, size_t size) noexcept {
   kept.Keep(memory, PieceSize(size));
 }
 
-bool FreeSparePieces(Ticks given_back_before) {
-  return kept.FreeThoseKeptBefore(given_back_before);
-}
+bool FreeSparePieces(Ticks unused_since) { return kept.FreeUnlessKeptSince(unused_since); }
 
 }  // namespace nx

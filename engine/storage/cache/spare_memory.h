@@ -5,10 +5,9 @@
 namespace nx {
 
 // The process keeps memory that queries have given back, for those that come next: the pieces of
-// LargeVector, and the pages of ScratchMemory. These functions free what was given back before this
-// moment, and return whether there was any. Any thread may call.
-bool FreeSparePieces(Ticks given_back_before);
-// Frees no page if some were given back since.
-bool FreeSparePages(Ticks given_back_before);
+// LargeVector, and the pages of ScratchMemory. If none has come since this moment, these functions
+// free all of them, and return whether there were any. Any thread may call.
+bool FreeSparePieces(Ticks unused_since);
+bool FreeSparePages(Ticks unused_since);
 
 }  // namespace nx

@@ -153,8 +153,6 @@ void ScratchMemory::FreePages() noexcept {
   FreeWithoutWaiting(pages_);
 }
 
-bool FreeSparePages(Ticks given_back_before) {
-  return spare_pages.FreeUnlessKeptSince(given_back_before);
-}
+bool FreeSparePages(Ticks unused_since) { return spare_pages.FreeUnlessKeptSince(unused_since); }
 
 }  // namespace nx
