@@ -34,22 +34,30 @@ void AddToEachTerm(TnxSqlSELECT& select, const TnxSqlCondTerm& added) {
   }
 }
 
-bool FlattenJoin(TnxSqlSELECT& select) {
+bool IsFlat(const TnxSqlJoinTableExp* join) {
+  if (join == nullptr || join->natural || join->using_list) return true;
+  if (join->kind == Kind::kCross && !join->on) return false;
+  return join->kind != Kind::kInner || !join->on || join->on->terms.Count() > 1;
+}
+
+// Puts the two sides of each simple join in its place, and its condition into the WHERE.
+bool FlattenJoins(TnxSqlSELECT& select) {
   Children<TnxSqlTableRef>& items = select.from->items;
-  for (size_t i = 0; i < items.Count(); ++i) {
+  bool changed = false;
+  for (size_t i = 0; i < items.Count();) {
     TnxSqlJoinTableExp* join = BareJoin(items[i]);
-    if (join == nullptr || join->natural || join->using_list) continue;
-    const bool cross = join->kind == Kind::kCross && !join->on;
-    if (!cross && (join->kind != Kind::kInner || !join->on || join->on->terms.Count() > 1))
+    if (IsFlat(join)) {
+      ++i;
       continue;
-    select.ClearBinding();
+    }
+    if (!changed) select.ClearBinding();
+    changed = true;
     const std::unique_ptr<TnxSqlTableRef> item = items.Take(i);
     items.Insert(i, join->right.Take());
     items.Insert(i, join->left.Take());
-    if (!cross) AddToEachTerm(select, join->on->terms[0]);
-    return true;
+    if (join->on) AddToEachTerm(select, join->on->terms[0]);
   }
-  return false;
+  return changed;
 }
 
 // Also changes joins to the left of this one, as in "a LEFT JOIN b ON p LEFT JOIN c ON q WHERE b.x
@@ -97,7 +105,7 @@ bool WrapTable(const TnxSqlSELECT& select) {
 
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
   bool changed = select.selection->Simplify(context);
-  changed |= FlattenJoin(select) || select.from->Simplify(context);
+  changed |= FlattenJoins(select) || select.from->Simplify(context);
   changed |= select.where && select.where->Simplify(context);
   changed |= select.having && select.having->Simplify(context);
   if (changed || !select.where) return changed;
