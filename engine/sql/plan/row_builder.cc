@@ -20,6 +20,7 @@
 #include "engine/sql/plan/join/outer_steps.h"
 #include "engine/sql/plan/join/standard_join.h"
 #include "engine/sql/table/page_scan.h"
+#include "engine/sql/tree/root_node.h"
 
 namespace nx {
 namespace {
@@ -86,15 +87,30 @@ std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlT
   return wanted ? std::optional(ToUtf8(*wanted)) : std::nullopt;
 }
 
-// True if a function that the expression calls, also inside a subquery, may change tables.
-bool MayChangeTables(TnxSqlContext& context, const TableExpression& expression) {
-  bool may = false;
-  const auto look = [&](TnxSqlFieldRef& name) { may = may || name.MayChangeTables(context); };
-  if (expression.condition != nullptr) expression.condition->ForEach<TnxSqlFieldRef>(look);
-  if (expression.owner != nullptr)
-    const_cast<TnxSqlNode*>(expression.owner)->ForEach<TnxSqlFieldRef>(look);
-  return may;
-}
+// What a statement does beside reading the tables of its plan.
+struct OtherWork {
+  OtherWork(TnxSqlContext& context, const TableExpression& expression) {
+    TnxSqlNode* const condition = expression.condition;
+    bool met_condition = condition == nullptr;
+    const auto look_below = [&](const TnxSqlNode& top) {
+      const auto look = [&](TnxSqlNode& node) {
+        met_condition = met_condition || &node == condition;
+        if (auto* name = FastCast<TnxSqlFieldRef>(&node)) {
+          may_change_tables = may_change_tables || name->MayChangeTables(context);
+        } else if (FastCast<TnxSqlRootNode>(&node) != nullptr) {
+          runs_queries = runs_queries || &node != &top;
+        }
+      };
+      const_cast<TnxSqlNode&>(top).ForEachNode(look, /*enter_queries=*/true);
+    };
+    if (expression.owner != nullptr) look_below(*expression.owner);
+    // The condition may come from a view, and then isn't below the SELECT that reads the view.
+    if (!met_condition) look_below(*condition);
+  }
+
+  bool runs_queries = false;
+  bool may_change_tables = false;  // by a function, also inside a subquery
+};
 
 }  // namespace
 
@@ -136,8 +152,8 @@ class TnxSqlRowBuilder::Plan {
   const bool optimize_;
   TnxSqlCPContains* full_text_ = nullptr;
   bool calls_function_ = false;
+  bool runs_queries_ = false;
   bool may_change_tables_ = false;
-  bool holds_query_ = false;
   std::vector<Table> tables_;
   std::optional<Contradictions> contradictions_;  // unless an outer join keeps rows all the same
   TableFilters filters_;
@@ -164,10 +180,9 @@ TnxSqlRowBuilder::Plan::Plan(TnxSqlContext& context, const TableExpression& expr
   if (full_text_ != nullptr && expression.tables.size() > 1)
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
-  may_change_tables_ = MayChangeTables(context, expression);
-  // The condition may come from a view, and then isn't visited with the SELECT that reads the view.
-  holds_query_ = (condition != nullptr && HoldsQuery(*condition)) ||
-                 (expression.owner != nullptr && HoldsQuery(*expression.owner));
+  const OtherWork other_work(context, expression);
+  runs_queries_ = other_work.runs_queries;
+  may_change_tables_ = other_work.may_change_tables;
   if (condition != nullptr && expression.join_type == JoinType::kInner && optimize_)
     contradictions_.emplace(context, TermsOf(condition));
   NarrowSystemTables(context);
@@ -204,7 +219,7 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   const bool one_by_one = request.one_by_one || calls_function_;
   const bool has_outer = !expression_.outer_tables.empty();
   PlanRun run{context, logs ? context.Log() : no_log_, one_by_one,
-              one_by_one || holds_query_ || has_outer};
+              one_by_one || runs_queries_ || has_outer};
   run.finds_rows_first = may_change_tables_;
   run.wants_few = request.limit.has_value();
   if (expression_.columns) run.columns = &*expression_.columns;

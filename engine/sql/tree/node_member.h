@@ -37,7 +37,7 @@ class NodeMember {
   }
   // Asks each child that the member holds, until one answers true.
   bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question) const {
-    return type_->any_child(member_, question);
+    return type_->any_child != nullptr && type_->any_child(member_, question);
   }
 
  private:
@@ -51,6 +51,7 @@ class NodeMember {
     void (*stream)(RoutineStream& stream, void* member);
     void (*copy)(void* to, const void* from);
     bool (*equal)(const void* a, const void* b);
+    // Null where the member never has a child.
     bool (*any_child)(const void* member, FunctionRef<bool(TnxSqlNode&)> question);
   };
 
@@ -59,22 +60,29 @@ class NodeMember {
     return *static_cast<const T*>(member);
   }
   template <typename T>
+  static constexpr auto AskChildrenOf() -> decltype(Type::any_child) {
+    if constexpr (requires(const T& member, FunctionRef<bool(TnxSqlNode&)> question) {
+                    member.AnyChild(question);
+                  }) {
+      return [](const void* member, FunctionRef<bool(TnxSqlNode&)> question) {
+        return As<T>(member).AnyChild(question);
+      };
+    }
+    return nullptr;
+  }
+  template <typename T>
   static constexpr Type kType = {
       [](RoutineStream& stream, void* member) { stream(*static_cast<T*>(member)); },
       [](void* to, const void* from) { *static_cast<T*>(to) = As<T>(from); },
       [](const void* a, const void* b) { return As<T>(a) == As<T>(b); },
-      [](const void* member, FunctionRef<bool(TnxSqlNode&)> question) {
-        if constexpr (requires { As<T>(member).AnyChild(question); })
-          return As<T>(member).AnyChild(question);
-        return false;
-      },
+      AskChildrenOf<T>(),
   };
   template <typename T>
   static constexpr Type kOnlyCopied = {
       [](RoutineStream&, void*) {},
       [](void* to, const void* from) { *static_cast<T*>(to) = As<T>(from); },
       [](const void*, const void*) { return true; },
-      [](const void*, FunctionRef<bool(TnxSqlNode&)>) { return false; },
+      nullptr,
   };
   static const Type kWideText;
 

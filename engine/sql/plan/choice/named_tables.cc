@@ -21,13 +21,14 @@ NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
     const TnxSqlTableProxy* table = &column.Table();
     if (joined.contains(table) && std::ranges::count(named, table) == 0) named.push_back(table);
   };
-  // Most factors of a large join compare two columns.
+  // Most factors compare a column with another one, or with a constant.
   if (TnxSqlCPSimple* comparison = factor.Comparison()) {
     const TnxSqlFieldProxy* left = comparison->left->GetFieldProxy(context);
     const TnxSqlFieldProxy* right = comparison->right->GetFieldProxy(context);
-    if (left != nullptr && right != nullptr) {
-      add_table(*left);
-      add_table(*right);
+    if ((left != nullptr || comparison->left->IsConstant(context)) &&
+        (right != nullptr || comparison->right->IsConstant(context))) {
+      if (left != nullptr) add_table(*left);
+      if (right != nullptr) add_table(*right);
       return named;
     }
   }
