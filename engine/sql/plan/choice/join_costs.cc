@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/base/thread/thread_context.h"
+#include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
 #include "engine/sql/plan/choice/filter_range.h"
@@ -14,22 +15,31 @@ namespace {
 
 // The share of rows between two values of an outer row, as in "b.at BETWEEN a.at AND a.at + 3".
 constexpr double kAssumedShareBetween = 0.005;
+// Popular values are so much more frequent than the average one.
+constexpr double kSkew = 4;
 
 bool IsUnique(const TnxSqlFieldProxy& column) {
   return HasIndexWithinFields(column.Table(), std::array{column.Number()},
                               /*also_unique_but_for_nulls=*/true);
 }
 
+bool ComparesConstant(TnxSqlContext& context, const TnxSqlCondFactor& factor) {
+  const TnxSqlCPSimple* comparison = factor.Comparison();
+  return comparison != nullptr && comparison->left->GetFieldProxy(context) != nullptr &&
+         comparison->right->IsConstant(context);
+}
+
 }  // namespace
 
 JoinCosts::JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& common,
-                     std::span<const JoinTerm> terms)
+                     std::span<const JoinTerm> terms, Care care)
     : context_(context),
       run_{context, no_log_},
       samples_(samples),
       common_(common),
       terms_(terms),
-      repeated_(common.repeated) {
+      repeated_(common.repeated),
+      care_(care) {
   for (const JoinTerm::Table& table : common.tables)
     tables_.push_back({table, static_cast<double>(table.proxy->GetRecordCount(/*estimate=*/true))});
   for (const JoinTerm::Factor& factor : common.factors) AddFactor(factor);
@@ -45,6 +55,7 @@ JoinCosts::JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinT
     Table& table = tables_[place];
     for (Link& link : table.links)
       link.asks_query = (link.column == nullptr || link.other == nullptr) &&
+                        !ComparesConstant(context_, *link.factor) &&
                         link.factor->HasCorrelatedSubquery(context_);
     std::ranges::stable_partition(table.links, [](const Link& link) { return link.others.none(); });
     for (const JoinTerm& term : terms) table.terms.push_back(term.tables[place].own);
@@ -120,7 +131,8 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   }
   const Partners& partners = PartnersIn(table, outer.tables);
   const double searches = outer.rows * (kCostOfSearch + kCostOfFoundRow * partners.searched);
-  const bool few = !thorough_ && partners.one_at_most && !IsFarCheaper(kCostOfSample, searches);
+  const bool few =
+      care_ != Care::kAllSamples && partners.one_at_most && !IsFarCheaper(kCostOfSample, searches);
   const double passing = few ? RangeRows(table) : PassingRows(table);
   const double found = partners.measured.value_or(passing * partners.share);
   const double probes = outer.rows * (1 + kCostOfPair * passing * partners.hashed);
@@ -306,6 +318,11 @@ bool JoinCosts::IsNarrow(Table& table) {
          !IsFarCheaper(kCostOfSample, kCostOfFoundRow * RangeRows(table));
 }
 
+bool JoinCosts::MaySample(const Table& table) const {
+  constexpr double kSmallTable = 200;
+  return care_ != Care::kIndices || table.rows <= kSmallTable;
+}
+
 bool JoinCosts::RangeIsExact(Table& table) {
   const Factors& own = table.common.own;
   if (table.terms.size() > 1 || RangeRows(table) >= table.rows) return false;
@@ -317,17 +334,13 @@ bool JoinCosts::RangeIsExact(Table& table) {
 double JoinCosts::PassingRows(Table& table) {
   if (!table.passing) {
     table.passing = RangeRows(table);
-    if (std::ranges::none_of(table.terms, &Factors::empty) && !IsNarrow(table) &&
-        !RangeIsExact(table))
-      table.passing = std::min(*table.passing, table.rows * SampleOf(table).PassingShare());
+    TnxSqlTableProxy& proxy = *table.common.proxy;
+    if (MaySample(table) && std::ranges::none_of(table.terms, &Factors::empty) &&
+        !IsNarrow(table) && !RangeIsExact(table))
+      table.passing = std::min(
+          *table.passing, table.rows * PassingShare(run_, proxy, samples_.Of(proxy), table.terms));
   }
   return *table.passing;
-}
-
-TableSample& JoinCosts::SampleOf(Table& table) {
-  TnxSqlTableProxy& proxy = *table.common.proxy;
-  if (!table.sample) table.sample.emplace(run_, proxy, samples_.Of(proxy), table.terms);
-  return *table.sample;
 }
 
 double JoinCosts::ShareOf(Table& table, Link& link) {
@@ -350,12 +363,16 @@ double JoinCosts::EqualShare(Table& table, const TnxSqlFieldProxy& column) {
   if (table.rows <= 1) return 1;
   double share = 1 / table.rows;
   if (IsUnique(column)) return share;
+  bool refers = false;
   // A column that refers to a unique key has no more different values than that key.
   for (const Link& link : table.links) {
-    if (link.column == &column && link.other != nullptr && IsUnique(*link.other))
-      share = std::max(share, 1 / std::max(tables_[link.other_place].rows, 1.0));
+    if (link.column != &column || link.other == nullptr || !IsUnique(*link.other)) continue;
+    share = std::max(share, 1 / std::max(tables_[link.other_place].rows, 1.0));
+    refers = true;
   }
-  return IsNarrow(table) ? share : std::max(share, SampleOf(table).EqualShare(column));
+  if (!MaySample(table)) return refers ? std::min(kSkew * share, 1.0) : kAssumedShare;
+  return IsNarrow(table) ? share
+                         : std::max(share, samples_.Of(*table.common.proxy).EqualShare(column));
 }
 
 }  // namespace nx

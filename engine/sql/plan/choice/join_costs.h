@@ -27,12 +27,20 @@ class JoinCosts {
   static constexpr size_t kMostTables = 256;
   using Tables = std::bitset<kMostTables>;  // by their places
 
+  // How much may be read for the estimates.
+  enum class Care : uint8_t {
+    kIndices,     // only indices and small tables; all else is taken to cost more than on average
+    kSamples,     // also samples of the other tables, where they may show much
+    kAllSamples,  // wherever they may show anything
+  };
+
   // For kMostTables tables at most. All arguments must outlive the object.
-  JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& term)
-      : JoinCosts(context, samples, term, {&term, 1}) {}
+  JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& term,
+            Care care = Care::kSamples)
+      : JoinCosts(context, samples, term, {&term, 1}, care) {}
   // For all terms at once. `common` has the factors that are in each of them.
   JoinCosts(TnxSqlContext& context, SampledTables& samples, const JoinTerm& common,
-            std::span<const JoinTerm> terms);
+            std::span<const JoinTerm> terms, Care care = Care::kSamples);
 
   // What the constructor got.
   [[nodiscard]] const JoinTerm& Common() const { return common_; }
@@ -67,8 +75,8 @@ class JoinCosts {
     return repeated_ ? kRunsOfSubquery * cost : cost;
   }
 
-  // From now on, samples are read even where they can't show much.
-  void BeThorough() { thorough_ = true; }
+  // From now on, all samples are read.
+  void BeThorough() { care_ = Care::kAllSamples; }
   // Replaces the estimates for the partners that one combination of the outer tables has in this
   // one: an index finds so many rows, and so many of them pass. Without outer tables, these are the
   // rows of the outermost one.
@@ -123,7 +131,6 @@ class JoinCosts {
     std::vector<Trial> tried = {};
     std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
     std::optional<double> passing = std::nullopt;
-    std::optional<TableSample> sample = std::nullopt;
   };
 
   void AddFactor(const JoinTerm::Factor& factor);
@@ -146,10 +153,11 @@ class JoinCosts {
   double PassingRows(Table& table);
   // True if an index narrows the table to so few rows that no sample of it is needed.
   bool IsNarrow(Table& table);
+  // True if the estimates are worth reading some rows of the table, or all of a small one.
+  [[nodiscard]] bool MaySample(const Table& table) const;
   // True if the range of an index has just the rows that pass the factors of the table.
   bool RangeIsExact(Table& table);
   double CostOfReading(Table& table);
-  TableSample& SampleOf(Table& table);
   double ShareOf(Table& table, Link& link);
   double EqualShare(Table& table, const TnxSqlFieldProxy& column);
 
@@ -160,7 +168,7 @@ class JoinCosts {
   const JoinTerm& common_;
   const std::span<const JoinTerm> terms_;
   const bool repeated_;
-  bool thorough_ = false;
+  Care care_;
   std::vector<Table> tables_;
 };
 

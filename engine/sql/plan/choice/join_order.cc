@@ -44,6 +44,14 @@ Beginning JoinSingleRows(JoinCosts& costs) {
   return single;
 }
 
+JoinOrder TablesBehind(const JoinCosts& costs, const Beginning& beginning) {
+  JoinOrder left;
+  for (size_t place = 0; place < costs.Count(); ++place) {
+    if (!beginning.joined.tables[place]) left.push_back(place);
+  }
+  return left;
+}
+
 // Keeps the best way to join each set of the tables that are left.
 CostedOrder SearchAll(JoinCosts& costs, const Beginning& beginning, const JoinOrder& left) {
   struct Way {
@@ -138,12 +146,16 @@ double CostOf(JoinCosts& costs, const JoinOrder& order) {
   return joined.cost;
 }
 
+CostedOrder FindGoodOrder(JoinCosts& costs) {
+  const Beginning single = JoinSingleRows(costs);
+  const JoinOrder left = TablesBehind(costs, single);
+  return left.empty() ? CostedOrder{single.order, single.joined.cost}
+                      : SearchBeam(costs, single, left, 1);
+}
+
 CostedOrder FindCheapestOrder(JoinCosts& costs) {
   const Beginning single = JoinSingleRows(costs);
-  JoinOrder left;
-  for (size_t place = 0; place < costs.Count(); ++place) {
-    if (!single.joined.tables[place]) left.push_back(place);
-  }
+  const JoinOrder left = TablesBehind(costs, single);
   if (left.size() <= kMostForAllOrders) return SearchAll(costs, single, left);
   // Joining some small tables takes less time than comparing many orders.
   CostedOrder quick = SearchBeam(costs, single, left, 1);

@@ -20,5 +20,7 @@ double CostOf(JoinCosts& costs, const JoinOrder& order);
 //   SELECT ... FROM customers c, orders o, items i
 //     WHERE o.customer = c.id AND o.item = i.id AND i.name LIKE 'blue %'
 CostedOrder FindCheapestOrder(JoinCosts& costs);
+// A good order, found by comparing few of them.
+CostedOrder FindGoodOrder(JoinCosts& costs);
 
 }  // namespace nx

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <limits>
 #include <utility>
 
 #include "engine/base/error.h"
@@ -80,6 +81,8 @@ class JoinSample {
   // Joins one more table, unless only a scan would find the partners. Returns false if no
   // combination is left.
   bool Join(size_t place);
+  // About how many the joined tables have.
+  [[nodiscard]] double Combinations() const { return TotalWeight(combinations_); }
 
  private:
   // The next table's rows for the combinations.
@@ -234,12 +237,14 @@ void JoinSample::AddPartners(size_t place, TnxSqlRowRange& range, const RowFilte
   partners.read += count;
 }
 
-void Try(JoinCosts& costs, const JoinOrder& order) {
+// Ends once the tables joined so far have more than `most` combinations.
+void Try(JoinCosts& costs, const JoinOrder& order,
+         double most = std::numeric_limits<double>::infinity()) {
   JoinSample sample(costs);
   try {
     for (const size_t place : order) {
       CheckThreadTimeout();
-      if (!sample.Join(place)) return;
+      if (!sample.Join(place) || sample.Combinations() > most) return;
     }
   } catch (const EnxBaseException& error) {
     // The join itself may never test the condition for this row.
@@ -283,6 +288,20 @@ CostedOrder TryOrders(JoinCosts& costs, CostedOrder cheapest, const JoinOrder& u
     best.cost = CostOf(costs, best.order);
   }
   return best;
+}
+
+std::optional<CostedOrder> TryGoodOrder(JoinCosts& costs, const JoinOrder& usual, double most) {
+  CostedOrder good = FindGoodOrder(costs);
+  if (!IsFarCheaper(kCostOfFoundRow * costs.PassingRows(good.order.front()), kCostOfSample))
+    return std::nullopt;
+  Try(costs, good.order, most / kCostOfFoundRow);
+  good.cost = CostOf(costs, good.order);
+  if (IsFarCheaper(most, good.cost)) return std::nullopt;
+  if (usual != good.order && !IsFarCheaper(good.cost, CostOf(costs, usual))) {
+    Try(costs, usual);
+    good.cost = CostOf(costs, good.order);
+  }
+  return good;
 }
 
 }  // namespace nx

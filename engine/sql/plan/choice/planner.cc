@@ -61,42 +61,98 @@ CostedOrder FindAllowedOrder(JoinType type, JoinCosts& costs, const JoinOrder& u
   return {order, CostOf(costs, order)};
 }
 
-StrategyCosts CompareCosts(PlanRun& run, const TableExpression& expression,
-                           std::span<const JoinTerm> terms,
-                           const std::vector<AccessPath>& by_rules) {
+// What the usual order costs beside the best one. For "t.id = 7", nothing else should be read if
+// that row is missing.
+double CostOfUsual(JoinCosts& costs, const JoinOrder& usual, const JoinOrder& best) {
+  return !costs.HasOneRow(usual.front(), {}) && costs.HasOneRow(best.front(), {})
+             ? std::numeric_limits<double>::infinity()
+             : CostOf(costs, usual);
+}
+
+// Compares the strategies for a join of inner tables.
+class Comparison {
+ public:
+  Comparison(PlanRun& run, const TableExpression& expression, std::span<const JoinTerm> terms,
+             const std::vector<AccessPath>& by_rules)
+      : run_(run), expression_(expression), terms_(terms), by_rules_(by_rules) {}
+
+  StrategyCosts Compare();
+
+ private:
+  using Care = JoinCosts::Care;
+
+  [[nodiscard]] JoinOrder UsualOrder(size_t term) const {
+    return by_rules_.empty() ? OrderOfPlainLoop(expression_)
+                             : OrderOf(terms_[term], by_rules_[term]);
+  }
+  [[nodiscard]] bool IsWorthPlanning(double cost) const {
+    return IsFarCheaper(kCostOfSample, expression_.correlated ? kRunsOfSubquery * cost : cost);
+  }
+  // Asks nothing but indices and a few rows. Returns nothing if the join costs so much that samples
+  // of its tables pay.
+  std::optional<StrategyCosts> CompareQuickly();
+  void CompareOrders(StrategyCosts& found);
+  void CompareAllTermsAtOnce(StrategyCosts& found);
+
+  PlanRun& run_;
+  const TableExpression& expression_;
+  const std::span<const JoinTerm> terms_;
+  const std::vector<AccessPath>& by_rules_;
+  SampledTables samples_;
+};
+
+std::optional<StrategyCosts> Comparison::CompareQuickly() {
+  const double price = kCostOfSample * static_cast<double>(expression_.tables.size());
   StrategyCosts found;
-  SampledTables samples;
-  const auto is_worth_planning = [&](double cost) {
-    return IsFarCheaper(kCostOfSample, expression.correlated ? kRunsOfSubquery * cost : cost);
-  };
-  for (size_t i = 0; i < terms.size(); ++i) {
-    JoinCosts costs(run.context, samples, terms[i]);
-    const JoinOrder order =
-        by_rules.empty() ? OrderOfPlainLoop(expression) : OrderOf(terms[i], by_rules[i]);
-    const size_t outermost = order.front();
-    double usual = CostOf(costs, order);
-    CostedOrder cheapest{order, usual};
-    if (is_worth_planning(usual)) {
-      cheapest = FindAllowedOrder(expression.join_type, costs, order);
-      usual = CostOf(costs, order);
+  for (size_t i = 0; i < terms_.size(); ++i) {
+    JoinCosts costs(run_.context, samples_, terms_[i], Care::kIndices);
+    const JoinOrder usual = UsualOrder(i);
+    CostedOrder best{usual, CostOf(costs, usual)};
+    if (IsWorthPlanning(best.cost)) {
+      std::optional<CostedOrder> good = TryGoodOrder(costs, usual, price);
+      if (!good) return std::nullopt;
+      best = *std::move(good);
     }
-    // For "t.id = 7", nothing else should be read if that row is missing.
-    const bool begins_with_one_row = costs.HasOneRow(outermost, {});
-    found.usual += !begins_with_one_row && costs.HasOneRow(cheapest.order.front(), {})
-                       ? std::numeric_limits<double>::infinity()
-                       : usual;
+    found.usual += CostOfUsual(costs, usual, best.order);
+    found.by_terms += best.cost;
+    found.orders.push_back(std::move(best.order));
+  }
+  return found;
+}
+
+StrategyCosts Comparison::Compare() {
+  // A plain loop tests several terms at once, which no estimate for one term tells.
+  const bool by_terms = terms_.size() == 1 || !by_rules_.empty();
+  if (by_terms && expression_.join_type == JoinType::kInner && !expression_.correlated) {
+    if (auto found = CompareQuickly()) return *std::move(found);
+  }
+  StrategyCosts found;
+  CompareOrders(found);
+  if (terms_.size() > 1 && IsWorthPlanning(found.usual)) CompareAllTermsAtOnce(found);
+  return found;
+}
+
+void Comparison::CompareOrders(StrategyCosts& found) {
+  for (size_t i = 0; i < terms_.size(); ++i) {
+    JoinCosts costs(run_.context, samples_, terms_[i]);
+    const JoinOrder usual = UsualOrder(i);
+    CostedOrder cheapest{usual, CostOf(costs, usual)};
+    if (IsWorthPlanning(cheapest.cost))
+      cheapest = FindAllowedOrder(expression_.join_type, costs, usual);
+    found.usual += CostOfUsual(costs, usual, cheapest.order);
     found.by_terms += cheapest.cost;
     found.orders.push_back(std::move(cheapest.order));
   }
-  if (terms.size() == 1 || !is_worth_planning(found.usual)) return found;
-  found.common.emplace(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)),
-                       expression.correlated);
-  JoinCosts costs(run.context, samples, *found.common, terms);
+}
+
+void Comparison::CompareAllTermsAtOnce(StrategyCosts& found) {
+  found.common.emplace(run_.context, expression_.tables,
+                       CommonFactors(TermsOf(expression_.condition)), expression_.correlated);
+  JoinCosts costs(run_.context, samples_, *found.common, terms_);
   CostedOrder cheapest = FindCheapestOrder(costs);
-  const JoinOrder usual = by_rules.empty() ? OrderOfPlainLoop(expression) : cheapest.order;
+  const JoinOrder usual = by_rules_.empty() ? OrderOfPlainLoop(expression_) : cheapest.order;
   found.at_once = TryOrders(costs, std::move(cheapest), usual);
-  if (by_rules.empty()) found.usual = CostOf(costs, usual);
-  return found;
+  if (by_rules_.empty()) found.usual = CostOf(costs, usual);
 }
 
 // True if each row must be tested for all terms at once.
@@ -119,7 +175,7 @@ Strategy Choose(PlanRun& run, const TableExpression& expression, std::span<const
   const Strategy usual = by_rules.empty() ? Strategy::kPlainLoop : Strategy::kIndexRules;
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables)
     return usual;
-  costs = CompareCosts(run, expression, terms, by_rules);
+  costs = Comparison(run, expression, terms, by_rules).Compare();
   if (!IsFarCheaper(std::min(costs.by_terms, costs.at_once.cost), costs.usual)) return usual;
   return costs.by_terms <= costs.at_once.cost ? Strategy::kCheapestOrders
                                               : Strategy::kAllTermsAtOnce;

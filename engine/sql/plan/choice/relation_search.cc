@@ -206,7 +206,7 @@ double RelationSearch::RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelat
   const KeepsActiveIndex keeps(table);
   if (steady) return TnxSqlRowRange(run_.context, table, relation).Estimate(run_);
   // The present value of the outer row may be an unusual one.
-  TableSample sample(run_, table, samples_.Of(table), {Factors()});
+  SampledRows& sample = samples_.Of(table);
   double rows = table.GetRecordCount(/*estimate=*/true);
   for (const TnxSqlFieldProxy* column : columns) rows *= sample.EqualShare(*column);
   return rows;

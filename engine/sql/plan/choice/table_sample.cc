@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/base/scope_exit.h"
+#include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/table/active_index.h"
@@ -130,6 +131,10 @@ void ReadHereAndThere(TnxSqlTableProxy& table,
 }  // namespace
 
 bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
+  const auto is_column = [&](const auto& side) { return side->GetFieldProxy(context) != nullptr; };
+  const TnxSqlCPSimple* comparison = factor.Comparison();
+  if (comparison != nullptr && is_column(comparison->left) && is_column(comparison->right))
+    return true;
   bool has_query = false;
   factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
   return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
@@ -147,7 +152,7 @@ void SampledRows::ForEachBatch(TnxSqlTableProxy& table,
   }
 }
 
-const SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
+SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
   const auto [known, is_new] = tables_.try_emplace(&table);
   SampledRows& sample = known->second;
   if (!is_new) return sample;
@@ -173,11 +178,8 @@ const SampledRows& SampledTables::Of(TnxSqlTableProxy& table) {
   return sample;
 }
 
-TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const SampledRows& rows,
-                         const std::vector<Factors>& terms)
-    : table_rows_(table.GetRecordCount(/*estimate=*/true)),
-      record_length_(table.RecordLength()),
-      rows_(rows) {
+double PassingShare(PlanRun& run, TnxSqlTableProxy& table, const SampledRows& rows,
+                    const std::vector<Factors>& terms) {
   const std::vector<Factors> tried =
       Having(terms, [&](TnxSqlCondFactor& factor) { return CanBeTried(run.context, factor); });
   const RowFilter filter(tried);
@@ -196,20 +198,22 @@ TableSample::TableSample(PlanRun& run, TnxSqlTableProxy& table, const SampledRow
     }
   });
   table.SetNullRow();  // it may stand on a row of the sample
-  passing_share_ = (passed + 0.5) / (static_cast<double>(rows.refs.size()) + 1) *
-                   std::pow(kAssumedShare, untried);
+  return (passed + 0.5) / (static_cast<double>(rows.refs.size()) + 1) *
+         std::pow(kAssumedShare, untried);
 }
 
-double TableSample::EqualShare(const TnxSqlFieldProxy& column) {
-  const auto [known, is_new] = equal_shares_.try_emplace(&column, 0);
+double SampledRows::EqualShare(const TnxSqlFieldProxy& column) {
+  const auto [known, is_new] = equal_shares.try_emplace(&column, 0);
   if (!is_new) return known->second;
+  const size_t length = column.Table().RecordLength();
   std::vector<SampledValue> values;
-  const std::vector<uint64_t>& places = rows_.places;
+  values.reserve(places.size());
   for (size_t i = 0; i < places.size(); ++i) {
-    const Variant value = column.GetValueIn(&rows_.records[i * record_length_]);
+    const Variant value = column.GetValueIn(&records[i * length]);
     if (!value.IsEmptyOrNull()) values.push_back({ValueOrder().Hash(value), places[i]});
   }
-  return known->second = EqualShareOf(values, places.empty() ? 0 : places.back() + 1, table_rows_);
+  return known->second = EqualShareOf(values, places.empty() ? 0 : places.back() + 1,
+                                      column.Table().GetRecordCount(/*estimate=*/true));
 }
 
 }  // namespace nx

@@ -142,8 +142,7 @@ void OrderedRows::DescribeTables(PlanRun& run, const JoinTerm& term,
     if (term.tables.size() > 1 && std::ranges::none_of(table.filters, &Factors::empty) &&
         EstimateRange(run.context, *one.proxy, table.filters) ==
             one.proxy->GetRecordCount(/*estimate=*/true))
-      table.passing =
-          TableSample(run, *one.proxy, samples.Of(*one.proxy), table.filters).PassingShare();
+      table.passing = PassingShare(run, *one.proxy, samples.Of(*one.proxy), table.filters);
   }
   partners_ = std::max(
       RowsWithoutFilters(run, expression_, term, ranges, samples) / PlainCombinations(), 1.0);
