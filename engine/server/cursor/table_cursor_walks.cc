@@ -72,22 +72,27 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
 // The short way for a range with one record, or of which only the first record is wanted, as in
 // "SELECT ... WHERE id = 7". It needs no snapshot if no other read must agree with this one: the
 // record is found inside the content gate, and the walk's scope keeps its block afterwards. Returns
-// nothing if the range has more records, which must then be walked in the usual way.
+// nothing if the range may have more records, which must then be walked in the usual way.
 std::optional<bool> TnxServerTableCursor::WalkOneRow(const IndexSelection& selection, bool forward,
                                                      WalkNeeds needs, RecordBatchTaker take) {
-  const bool promising =
-      needs.first_only ? position_.HasRange() : position_.start.riValid && position_.end.riValid;
-  if (!promising || !ServerDatabase().Context().ReadsAlone(needs.only_read) || HasFilters() ||
-      !(selection.keys_only || Table().BlobFields().empty()))
-    return std::nullopt;
-  std::optional<ContentLock> lock(std::in_place, Use(), nullptr, ContentUse::kOneRow);
+  const bool promising = needs.first_only ? position_.Index() != nullptr
+                                          : position_.start.riValid && position_.end.riValid;
+  if (!promising || HasFilters()) return std::nullopt;
+  const bool alone = ServerDatabase().Context().ReadsAlone(needs.only_read) &&
+                     (selection.keys_only || Table().BlobFields().empty());
+  if (!alone && !needs.first_only) return std::nullopt;
+  std::optional<ContentLock> gate;
+  std::optional<Reading> reading;
+  alone ? (void)gate.emplace(Use(), nullptr, ContentUse::kOneRow) : (void)reading.emplace(*this);
+  const auto* transaction = alone ? gate->Transaction() : reading->Transaction();
   std::optional<bool> result = true;
-  position_.Index()->TakeFirst(lock->Transaction(), selection, forward, [&](RecordBatch& batch) {
-    lock.reset();
-    result.reset();
-    if (needs.first_only || batch.IsLast()) result = take(batch);
-    return false;
-  });
+  position_.Index()->TakeFirst(transaction, selection, forward, needs.first_only,
+                               [&](RecordBatch& batch) {
+                                 gate.reset();
+                                 result.reset();
+                                 if (needs.first_only || batch.IsLast()) result = take(batch);
+                                 return false;
+                               });
   return result;
 }
 

@@ -133,9 +133,10 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   bool IterateBatches(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                       bool forward, TnxBaseIndexPath& path, RecordBatchTaker take) const;
   // Hands out the first of the selected records, if there is any, for a selection without filters.
-  // The batch is the last one if no other record follows. The taker returns false.
+  // Unless only that one is wanted, the batch tells by IsLast whether no other record follows. The
+  // taker returns false.
   void TakeFirst(const TnxBaseTransaction* transaction, const IndexSelection& selection,
-                 bool forward, RecordBatchTaker take) const;
+                 bool forward, bool only_first, RecordBatchTaker take) const;
   // Visits the groups of entries that are equal in their first fields, until the visitor returns
   // false. The visitor gets the key of the first entry that the walk has met, and how many there
   // are. Unless they are counted, the walk passes over those in further leaves, and the number is

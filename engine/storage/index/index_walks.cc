@@ -49,7 +49,7 @@ bool TnxStaticKeyBstarTreeIndexEngine::IterateBatches(const TnxBaseTransaction* 
 
 void TnxStaticKeyBstarTreeIndexEngine::TakeFirst(const TnxBaseTransaction* transaction,
                                                  const IndexSelection& selection, bool forward,
-                                                 RecordBatchTaker take) const {
+                                                 bool only_first, RecordBatchTaker take) const {
   const TnxBaseRecordEngine& records = RecordEngine("Iterate");
   const LevelLock lock(transaction);
   const auto fill = [&](RecordBatch& batch) {
@@ -60,7 +60,7 @@ void TnxStaticKeyBstarTreeIndexEngine::TakeFirst(const TnxBaseTransaction* trans
     };
     if (!has_next()) return false;
     AddEntry(walk.Step(forward), selection, batch);
-    const bool more = has_next();
+    const bool more = !only_first && has_next();
     if (!selection.keys_only) records.ReadRecords(transaction, batch);
     return more;
   };

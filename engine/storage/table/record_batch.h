@@ -20,7 +20,7 @@ using RecordBatchTaker = FunctionRef<bool(RecordBatch&)>;
 
 // What the taker of a walk can do without, which may make the walk cheaper.
 struct WalkNeeds {
-  bool first_only = false;  // it stops the walk at the first record
+  bool first_only = false;  // it needs no more than the first record, or there is only one
   bool keys_only = false;   // it reads no field but those that the keys of the index hold
   bool only_read = false;   // nothing else is read while the innermost ReadView exists
 };

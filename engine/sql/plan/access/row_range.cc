@@ -124,6 +124,7 @@ TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
     if (equal_segments_ + 1 == segments_.size() && segment.primary.AcceptsOneKey(context))
       ++equal_segments_;
   }
+  finds_one_row_ = relation_->unique && relation_->EqualKeyDepth() == relation_->key.size();
 }
 
 TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
@@ -277,16 +278,22 @@ bool TnxSqlRowRange::ReadApart(PlanRun& run, Take take, bool exact, std::vector<
 // look at the end where it would stand tells.
 bool TnxSqlRowRange::HasNullBehind(const std::vector<Variant>& values) {
   const TnxSqlIndexSegmentInfo& segment = table_->ActiveIndex()->segments[values.size()];
-  const TnxSqlFieldProxy& column = table_->GetField(segment.field);
   const bool nulls_first = NullsComeFirst(segment.null_behaviour, segment.ascending);
-  bool is_null = false;
+  const auto value =
+      FirstValue(segment.field, nulls_first ? Direction::kForward : Direction::kBackward);
+  return value && value->IsNull();
+}
+
+std::optional<Variant> TnxSqlRowRange::FirstValue(int32_t field, Direction direction) {
+  const TnxSqlFieldProxy& column = table_->GetField(field);
+  std::optional<Variant> value;
   const auto look = [&](const RowBatch& batch) {
-    is_null = column.Slot().IsNull(batch.sources.front().records[0]);
+    batch.StandOn(0);
+    value = column.GetValue(/*pad_text=*/false);
     return false;
   };
-  table_->Scan(look, nulls_first ? Direction::kForward : Direction::kBackward,
-               {.first_only = true, .keys_only = table_->KeysHold(column)});
-  return is_null;
+  table_->Scan(look, direction, {.first_only = true, .keys_only = table_->KeysHold(column)});
+  return value;
 }
 
 // Sets the range of the keys that begin with these values, have no NULL behind them, and come after
@@ -309,9 +316,7 @@ void TnxSqlRowRange::SetRangeOfValues(const std::vector<Variant>& values,
 std::optional<Variant> TnxSqlRowRange::FindNextValue(const std::vector<Variant>& values,
                                                      const std::optional<Variant>& last) {
   SetRangeOfValues(values, last);
-  const bool found = ReadingDirection() == Direction::kForward ? table_->First() : table_->Last();
-  const int32_t field = table_->ActiveIndex()->segments[values.size()].field;
-  return found ? std::optional(table_->GetField(field).GetValue(/*pad_text=*/false)) : std::nullopt;
+  return FirstValue(table_->ActiveIndex()->segments[values.size()].field, ReadingDirection());
 }
 
 bool TnxSqlRowRange::FindsOneValue(TnxSqlContext& context) {
@@ -485,7 +490,7 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
     return !run.gave_up && take(batch, batch.Rows(), exact);
   };
   if (finds_first) return ReadRowsFoundFirst(count_and_take);
-  const bool first_only = run.first_only && leads_to_sink_ && exact;
+  const bool first_only = exact && (finds_one_row_ || (run.first_only && leads_to_sink_));
   const WalkNeeds needs{first_only, keys_only_, run.only_read};
   const bool all_reach_sink = leads_to_sink_ && (exact || !relation_);
   return run.page != nullptr && all_reach_sink

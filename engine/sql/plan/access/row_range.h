@@ -113,6 +113,8 @@ class TnxSqlRowRange {
   // to `values`, and restores them before it returns.
   bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values, size_t column);
   [[nodiscard]] bool HasNullBehind(const std::vector<Variant>& values);
+  // The column's value in the first row of the range; nothing if there is none.
+  std::optional<Variant> FirstValue(int32_t field, Direction direction);
   void SetRangeOfValues(const std::vector<Variant>& values, const std::optional<Variant>& last);
   // The next value after `last` in the column that follows these values in the key.
   std::optional<Variant> FindNextValue(const std::vector<Variant>& values,
@@ -129,6 +131,7 @@ class TnxSqlRowRange {
   bool leads_to_sink_ = false;
   std::vector<Segment> segments_;
   size_t equal_segments_ = 0;
+  bool finds_one_row_ = false;   // a range that is exact has one row at most
   std::optional<bool> guarded_;  // the answer of MayBeGuarded, once it was asked
   uint64_t scans_ = 0;
   std::optional<IntegerRanges> integer_ranges_;
