@@ -165,7 +165,7 @@ void TnxSqlJoinTableExp::FillOnly(std::span<const FromColumn> columns) {
   for (size_t i = 0; i < columns.size(); ++i) columns_->All()[i].used = columns[i].used;
 }
 
-void TnxSqlJoinTableExp::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+bool TnxSqlJoinTableExp::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
   later_condition_ = later.condition;
   source_of_ = [this, &context, in_result = later.in_result](const TnxSqlFieldProxy& named) {
     const TnxSqlFieldProxy* own = in_result(named);
@@ -179,6 +179,7 @@ void TnxSqlJoinTableExp::ExpectCondition(TnxSqlContext& context, const LaterCond
     left->Query()->ExpectCondition(context, of_side);
   if (right->Query() != nullptr && kind != Kind::kLeft && kind != Kind::kFull)
     right->Query()->ExpectCondition(context, of_side);
+  return false;
 }
 
 void TnxSqlJoinTableExp::MakeBuilder(TnxSqlContext& context) {

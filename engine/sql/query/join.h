@@ -59,7 +59,7 @@ class TnxSqlJoinTableExp final : public QueryNode {
   [[nodiscard]] TnxSqlFieldProxy* SourceOf(size_t result_column) const;
   // Takes what Columns returned. Columns that aren't marked as used stay NULL.
   void FillOnly(std::span<const FromColumn> columns);
-  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
+  bool ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
 
   Kind kind = Kind::kInner;
   bool natural = false;

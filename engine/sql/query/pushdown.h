@@ -17,7 +17,8 @@ class TnxSqlSELECT;
 //   SELECT * FROM (SELECT class, COUNT(*) FROM pupils GROUP BY class) v
 //     WHERE class = 3
 //
-// counts only the pupils of one class. The condition is also tested where it was written.
+// counts only the pupils of one class. Unless the SELECT tests all of the condition, that is also
+// tested where it was written.
 class Pushdown {
  public:
   // The SELECT must be bound and outlive this object.

@@ -64,8 +64,9 @@ uint64_t QueryNode::Refill(TnxSqlContext& context) {
   return records_read;
 }
 
-void QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
-  if (QueryNode* only = OnlyOperand()) only->ExpectCondition(context, later);
+bool QueryNode::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+  QueryNode* only = OnlyOperand();
+  return only != nullptr && only->ExpectCondition(context, later);
 }
 
 void QueryNode::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {

@@ -52,8 +52,8 @@ class QueryNode : public TnxSqlRootNode {
   // Makes the rows anew and gives them to the caller.
   void Execute(TnxSqlContext& context, StatementResult& result) override;
   // Called after the binding and before the first rows. The query may leave out rows that will fail
-  // this condition.
-  virtual void ExpectCondition(TnxSqlContext& context, const LaterCondition& later);
+  // this condition. Returns true if it leaves out all of them, so that nobody need test them again.
+  virtual bool ExpectCondition(TnxSqlContext& context, const LaterCondition& later);
   // Called before each making of rows, or never. The query may leave out other rows, and needn't
   // sort those that it makes.
   virtual void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted);

@@ -219,17 +219,20 @@ const ColumnSource& TnxSqlSELECT::SourceOf(size_t result_column) const {
   return bound_->Columns().All()[result_column].source;
 }
 
-void TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+bool TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
   TnxSqlCondExp* const own = sources_->Condition();
   const size_t terms = later.condition->terms.Count() * (own != nullptr ? own->terms.Count() : 1);
   // With TOP or SYSTEM_ROW#, rows that fail the condition still count, so none can be left out.
   if (top_count.IsWritten() || bound_->ShowsRowNumber() ||
       (own != nullptr && own->GetContainsPredicate() != nullptr) || terms > kMostSimplifiedTerms ||
       CallsUnsteadyFunction(context, *this))
-    return;
+    return false;
   auto pushdown = std::make_unique<Pushdown>(context, *this, later);
-  if (pushdown->Part() == nullptr && !pushdown->KnowsValues()) return;
+  if (pushdown->Part() == nullptr && !pushdown->KnowsValues()) return false;
+  // Groups that come from the keys of an index aren't tested for constants.
+  const bool tests_all = pushdown->Covers(*later.condition) && !pushdown->KnowsValues();
   sources_->RestrictBy(std::move(pushdown));
+  return tests_all;
 }
 
 void TnxSqlSELECT::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {

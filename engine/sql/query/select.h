@@ -76,7 +76,7 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
 
   // What a column of the result shows.
   [[nodiscard]] const ColumnSource& SourceOf(size_t result_column) const;
-  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
+  bool ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
   void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) override;
 
   // True if there is a GROUP BY, a HAVING, or an aggregate in the selection. Doesn't bind.

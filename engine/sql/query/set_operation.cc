@@ -55,12 +55,13 @@ TnxSqlTableProxy& SetOperation::Bind(TnxSqlContext& context, const TnxSqlNode& o
 // equal ones, which fail the same condition. This reads only the row 7 of both tables:
 //
 //   SELECT * FROM (SELECT id FROM a EXCEPT SELECT id FROM b) v WHERE id = 7
-void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const {
+bool SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const {
   const bool unites = std::ranges::any_of(
       steps_, [](const Step& step) { return !step.all || step.kind != Kind::kUnion; });
+  bool all_tested = true;
   for (const Step& step : steps_) {
     const TnxSqlTableProxy& rows = step.operand->Describe(context);
-    step.operand->ExpectCondition(
+    all_tested &= step.operand->ExpectCondition(
         context, {later.condition,
                   [this, &rows, in_result = later.in_result](const TnxSqlFieldProxy& named) {
                     const TnxSqlFieldProxy* own = in_result(named);
@@ -71,6 +72,7 @@ void SetOperation::ExpectCondition(TnxSqlContext& context, const LaterCondition&
                   },
                   later.unites_rows || unites});
   }
+  return all_tested;
 }
 
 // Only for UNION ALL, whose first rows are among the first ones of its queries.

@@ -26,7 +26,7 @@ class SetOperation {
   // `owner` is for messages.
   TnxSqlTableProxy& Bind(TnxSqlContext& context, const TnxSqlNode& owner);
   void Fill(TnxSqlContext& context);
-  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const;
+  bool ExpectCondition(TnxSqlContext& context, const LaterCondition& later) const;
   void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) const;
 
  private:

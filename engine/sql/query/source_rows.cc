@@ -186,7 +186,8 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
                                     ShowsOrderOfReading(select_)};
   for (TnxSqlTableRef* table : parts_.tables) {
     rows.tables.push_back(&table->Table());
-    ExpectRows(context, *table, rows.condition);
+    const bool only_needed = ExpectRows(context, *table, rows.condition);
+    if (only_needed && OnlyTable() != nullptr) rows.condition = nullptr;
   }
   for (const FromParts::Outer& outer : parts_.outer) {
     TableExpression::OuterTables& tables = rows.outer_tables.emplace_back();
@@ -201,13 +202,14 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
   builder_.emplace(std::move(rows));
 }
 
-void SourceRows::ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table,
+bool SourceRows::ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table,
                             TnxSqlCondExp* condition) {
-  if (table.Query() == nullptr || condition == nullptr || !context.optimize) return;
+  if (table.Query() == nullptr || condition == nullptr || !context.optimize) return false;
   const auto itself = [](const TnxSqlFieldProxy& named) { return &named; };
-  table.Query()->ExpectCondition(context, {condition, itself});
+  const bool only_needed = table.Query()->ExpectCondition(context, {condition, itself});
   if (auto wanted = FindWantedPartners(context, select_, table, *condition))
     table.Query()->ExpectCondition(context, {&made_conditions_.Add(std::move(wanted)), itself});
+  return only_needed;
 }
 
 std::vector<const TnxSqlFieldProxy*> SourceRows::ColumnsInUse(TnxSqlContext& context) const {

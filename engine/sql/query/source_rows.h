@@ -76,8 +76,8 @@ class SourceRows {
   void MakeJoinsInner(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
-  // Tells a view or another query which of its rows are needed.
-  void ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table, TnxSqlCondExp* condition);
+  // Tells a view or another query which of its rows are needed. Returns true if it gives no others.
+  bool ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table, TnxSqlCondExp* condition);
   [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
 
   TnxSqlSELECT& select_;

@@ -124,9 +124,9 @@ uint64_t SetQuery::Fill(TnxSqlContext& context) {
   return 0;
 }
 
-void SetQuery::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
-  operation_ ? operation_->ExpectCondition(context, later)
-             : QueryNode::ExpectCondition(context, later);
+bool SetQuery::ExpectCondition(TnxSqlContext& context, const LaterCondition& later) {
+  return operation_ ? operation_->ExpectCondition(context, later)
+                    : QueryNode::ExpectCondition(context, later);
 }
 
 void SetQuery::ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) {

@@ -48,7 +48,7 @@ class SetQuery : public QueryNode {
   SetQuery();
   ~SetQuery() override;
 
-  void ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
+  bool ExpectCondition(TnxSqlContext& context, const LaterCondition& later) override;
   void ExpectFirstRows(TnxSqlContext& context, const FirstRowsWanted& wanted) override;
 
   // An ORDER BY at the end of a text orders all rows of its set operations, as in "SELECT a FROM t
