@@ -85,7 +85,9 @@ void RowWriter::Write(TnxSqlContext& context, const RowBatch& batch, RowSet rows
     size_t count = 0;
     for (size_t i = 0; i < some.size(); ++i) {
       const std::byte* record = records + i * length;
-      if (wanted(record)) std::memmove(records + count++ * length, record, length);
+      if (!wanted(record)) continue;
+      if (count != i) std::memcpy(records + count * length, record, length);
+      ++count;
     }
     result_.InsertNewRows(count);
   }

@@ -183,8 +183,10 @@ void OrderedRows::Compare(PlanRun& run) {
   double kept = 0;
   for (const Table& table : tables_) {
     const double rows = std::max(table.proxy->GetRecordCount(/*estimate=*/true), 1U);
+    const bool has_filter = std::ranges::none_of(table.filters, &Factors::empty);
     const double found =
-        std::min<double>(EstimateRange(run.context, *table.proxy, table.filters), rows);
+        has_filter ? std::min<double>(EstimateRange(run.context, *table.proxy, table.filters), rows)
+                   : rows;
     const double reading = std::min(found * kCostOfFoundRow, rows);
     joined *= found * table.passing / rows;
     all += rows;
