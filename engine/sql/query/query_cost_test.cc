@@ -421,6 +421,8 @@ TEST_F(QueryCost, AJoinDoesNotReadATableForEachRowWhenMemoryIsShort) {
 
 // No index finds what both terms want, but a hash does for each of them.
 TEST_F(QueryCost, PartnersByEitherOfTwoEqualitiesAreHashed) {
+  // Without the hash, all pairs are compared.
+  Sql("DELETE FROM t WHERE id >= 1000; DELETE FROM u WHERE id >= 1000");
   const std::string either = "(UPPER(u.t + 1) = UPPER(t.id) OR u.id = t.code + 0)";
   for (const std::string& query :
        {"SELECT COUNT(u.id) FROM t LEFT JOIN u ON " + either,
@@ -428,7 +430,7 @@ TEST_F(QueryCost, PartnersByEitherOfTwoEqualitiesAreHashed) {
         "SELECT COUNT(*) FROM (SELECT * FROM t WHERE id > 5) t FULL JOIN u ON " + either,
         "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT * FROM u WHERE u.id > 70 AND " + either + ")",
         "SELECT COUNT(*) FROM t WHERE NOT EXISTS (SELECT * FROM u WHERE " + either + ")"})
-    ExpectFewRows(query, 60'000);
+    ExpectFewRows(query, 6'000);
 }
 
 // Of a hash by the kind, each row would get a thousand. But an index on the tick isn't always
