@@ -8,6 +8,7 @@
 #include "engine/base/scope_exit.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_session.h"
+#include "engine/sql/change/change_statement.h"
 #include "engine/sql/expression/case_functions.h"
 #include "engine/sql/expression/function_call.h"
 #include "engine/sql/expression/parameter.h"
@@ -24,11 +25,11 @@ int32_t LengthOf(const Variant& value) {
   return static_cast<int32_t>(value.ByteArray().size());
 }
 
-// True for a single query with a function that may change tables. An INSERT, UPDATE or DELETE that
-// fails undoes its own changes.
-bool IsChangingQuery(TnxSqlContext& context, TnxSqlBlock& text) {
-  bool may = false;
-  if (text.statements.Count() != 1 || !text.statements[0].IsStandAloneQuery()) return may;
+// True for a single INSERT, UPDATE or DELETE, or a query with a function that may change tables.
+bool MayChangeTables(TnxSqlContext& context, TnxSqlBlock& text) {
+  if (text.statements.Count() != 1) return false;
+  bool may = dynamic_cast<ChangeStatement*>(&text.statements[0]) != nullptr;
+  if (!text.statements[0].IsStandAloneQuery()) return may;
   text.ForEach<TnxSqlFieldRef>(
       [&](TnxSqlFieldRef& name) { may = may || FunctionCall::IsChanging(context, name); });
   return may;
@@ -77,6 +78,7 @@ void PreparedText::RunText(TnxExtendableServerObject& runner, std::vector<TypedV
                            StatementResult& result) {
   // Another statement has called a host's function that runs this text, and may catch its error.
   const bool nested = StatementTables::Running(Database()) != nullptr;
+  const bool in_callers_transaction = nested && Database().Explicit().IsOpen();
   if (!Fit(values)) tables_.Outdate();
   const StatementTables::Run run(tables_, Database());
   if (run.Outdated()) text_->ClearBinding();
@@ -85,16 +87,15 @@ void PreparedText::RunText(TnxExtendableServerObject& runner, std::vector<TypedV
   const ScopeExit give_back([&] { context_.parameters.swap(values); });
   try {
     std::optional<StatementLevel> level;
-    if (nested && IsChangingQuery(context_, *text_)) level.emplace(Database());
+    if (nested && MayChangeTables(context_, *text_)) level.emplace(Database());
     text_->Execute(context_, result);
     if (level) level->Commit();
   } catch (const Refusal&) {
     throw;
   } catch (...) {
-    if (nested) throw;
     text_->ClearBinding();
-    Database().DropTemporaryTables();
-    Database().Explicit().RollBack(ExplicitTransaction::Owner::kText);
+    if (!nested) Database().DropTemporaryTables();
+    if (!in_callers_transaction) Database().Explicit().RollBack(ExplicitTransaction::Owner::kText);
     throw;
   }
   // If the text was bound anew, it now fits these values.

@@ -7,6 +7,8 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/server/session/server_database.h"
 #include "engine/server/table/courtesy.h"
+#include "engine/server/table/held_level.h"
+#include "engine/sql/routine/statement_level.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/table_proxy.h"
@@ -79,8 +81,8 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
   const auto roll_back = [&](bool refused) {
     result.rows_affected = 0;
     if (own) {
-      // A function that the statement has called may have ended the transaction already.
-      if (database.TransactionDepth() == depth_) database.RollbackTransaction();
+      // A function that the statement has called may have left levels open.
+      while (database.TransactionDepth() >= depth_) database.RollbackTransaction();
     } else if (RollsBackExplicit(refused)) {
       database.Explicit().GiveUp();
     } else {
@@ -89,7 +91,12 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
   };
   try {
     if (!own) Ask([&] { LinkForChange(table); });
-    Change(context, result);
+    {
+      // A function that the statement calls can't end the transaction.
+      const HeldLevel held(database.Database().Transaction());
+      Change(context, result);
+    }
+    if (own && database.TransactionDepth() > depth_) RaiseOpenTransaction();
     if (own) database.CommitTransaction();
   } catch (const Refusal&) {
     roll_back(/*refused=*/true);
@@ -105,6 +112,7 @@ void ChangeStatement::CheckTransactionRuns(const TnxSqlDatabaseProxy& database) 
   if (database.TransactionDepth() < depth_ ||
       database.Database().Transaction()->LSN() != transaction_)
     throw EnxBaseException(ErrorCode::kNoTransaction);
+  nxCheckErrorCode(database.Database().Transaction()->CheckState());
 }
 
 }  // namespace nx

@@ -39,7 +39,8 @@ class ChangeStatement : public TnxSqlRootNode {
   // a script, runs those before the refused one again.
   virtual void RunThoseBeforeRefused(TnxSqlContext& /*context*/, StatementResult& /*result*/) {}
   // Must be called after expressions were evaluated. Throws if a function in them has ended the
-  // transaction, since the current rows and their BLOBs may be gone then.
+  // transaction or left it so that it can only be rolled back, since the current rows and their
+  // BLOBs may be gone then.
   void CheckTransactionRuns(const TnxSqlDatabaseProxy& database) const;
 
   // Runs an operation of the table, whose errors are refusals.

@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "engine/server/session/server_database.h"
+#include "engine/server/table/held_level.h"
 #include "engine/sql/query/select.h"
 #include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
+#include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/table_indices.h"
 
 namespace nx {
@@ -57,7 +60,10 @@ void QueryNode::Execute(TnxSqlContext& context, StatementResult& result) {
 
 uint64_t QueryNode::Refill(TnxSqlContext& context) {
   filled_ = false;
-  ReadView view(context.Database().Database().Context());
+  TnxSqlDatabaseProxy& database = context.Database();
+  // A function that the query calls can't end the transaction.
+  const HeldLevel held(database.Explicit().IsOpen() ? database.Database().Transaction() : nullptr);
+  ReadView view(database.Database().Context());
   Describe(context).DeleteAllRecords();
   const uint64_t records_read = Fill(context);
   view.Commit();

@@ -149,6 +149,35 @@ TEST_F(HostFunctionTest, NothingStaysOfAQueryWhoseErrorTheFunctionCatches) {
   }
 }
 
+TEST_F(HostFunctionTest, AChangeIsCommittedAsAWholeWhateverItsFunctionCatchesOrLeavesOpen) {
+  struct Case {
+    std::string_view by_function;
+    std::string_view error;      // of that, caught by the function
+    std::string_view of_change;  // the error of the UPDATE
+  };
+  constexpr Case kCases[] = {
+      {"INSERT INTO seen VALUES (1)", "Key violation", ""},
+      {"UPDATE seen SET n = 1", "Key violation", ""},
+      {"INSERT INTO seen SELECT n FROM seen", "Key violation", ""},
+      {"START TRANSACTION; INSERT INTO seen VALUES (8); SELECT 1 / 0 FROM #DUMMY", "Division", ""},
+      {"START TRANSACTION; INSERT INTO seen VALUES (8)", "", "must be explicitly committed"},
+  };
+  Sql("CREATE TABLE t (n INT); CREATE TABLE seen (n INT PRIMARY KEY)");
+  const auto other = Connect();
+  for (const Case& one : kCases) {
+    SCOPED_TRACE(one.by_function);
+    Sql("DELETE FROM t; DELETE FROM seen; INSERT INTO t VALUES (1); INSERT INTO seen VALUES (1), (2)");
+    between = [&] {
+      EXPECT_THAT(ErrorOf(one.by_function), HasSubstr(one.error));
+      if (!one.error.empty()) Sql("INSERT INTO seen VALUES (7)");
+    };
+    EXPECT_THAT(ErrorOf("UPDATE t SET n = 5 + PAUSE()"), HasSubstr(one.of_change));
+    const bool changed = one.of_change.empty();
+    EXPECT_EQ(RunSql(*other, "SELECT n FROM t"), changed ? "5" : "1");
+    EXPECT_EQ(RunSql(*other, "SELECT n FROM seen ORDER BY n"), changed ? "1; 2; 7" : "1; 2");
+  }
+}
+
 TEST_F(HostFunctionTest, AChangeMeetsNoRowsThatItsFunctionAdds) {
   constexpr int kEndless = 50;
   int calls = 0;

@@ -26,7 +26,7 @@ TnxBaseTransactionLevel::TnxBaseTransactionLevel(TnxBaseTransaction& transaction
                                                  TnxBaseTransactionLevel* enclosing)
     : transaction_(transaction),
       enclosing_(enclosing),
-      depth_(enclosing == nullptr ? 0 : enclosing->depth_ + 1) {}
+      depth_(enclosing == nullptr ? 0 : enclosing->Level() + 1) {}
 
 bool TnxBaseTransactionLevel::StopNested() {
   if (nesting_count_ == 0) return true;
