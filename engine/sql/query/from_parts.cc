@@ -37,9 +37,10 @@ void Append(FromParts& parts, const FromParts& more) {
 // Takes one FROM item apart.
 class Parting {
  public:
-  // With `joins`, also takes joins apart.
-  Parting(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& whole, bool joins)
-      : context_(context), readers_({&select}), whole_(whole), joins_(joins) {}
+  // With `joins`, also takes joins apart. The condition of the SELECT has so many `terms` by now.
+  Parting(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& whole, size_t terms,
+          bool joins)
+      : context_(context), readers_({&select}), whole_(whole), terms_(terms), joins_(joins) {}
 
   FromParts Part() { return Part(whole_); }
 
@@ -71,6 +72,9 @@ class Parting {
 
   FromParts Part(TnxSqlTableRef& item);
   std::optional<FromParts> PartJoin(TnxSqlJoinTableExp& join);
+  // For an inner join whose ON has an OR.
+  bool MayMultiplyOut(TnxSqlJoinTableExp& join, const FromParts& parts);
+  void AddCondition(const TnxSqlCondExp& condition, TnxSqlNode& scope, FromParts& parts);
   [[nodiscard]] TnxSqlJoinTableExp::Kind KindOf(TnxSqlJoinTableExp& join) const;
   bool AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, FromParts& parts);
   bool NeedsRowOf(const Restrictions& conditions, const Tables& tables) const;
@@ -79,12 +83,13 @@ class Parting {
   TnxSqlContext& context_;
   std::vector<const TnxSqlSELECT*> readers_;  // the SELECT, and the queries that are merged into it
   TnxSqlTableRef& whole_;
+  size_t terms_;
   const bool joins_;
   std::vector<Opened> opened_;
 };
 
 FromParts Parting::Part(TnxSqlTableRef& item) {
-  if (TnxSqlSELECT* query = FindMergeableQuery(context_, readers_, item)) {
+  if (TnxSqlSELECT* query = FindMergeableQuery(context_, readers_, item, terms_)) {
     opened_.push_back({&item.Table(), query, nullptr});
     readers_.push_back(query);
     const SourceRows& sources = query->Sources();
@@ -93,8 +98,7 @@ FromParts Parting::Part(TnxSqlTableRef& item) {
     for (TnxSqlTableRef* table : sources.Tables()) Append(parts, Part(*table));
     for (const FromParts::Outer& outer : sources.OuterJoins())
       parts.outer.push_back({outer.tables, {{outer.condition, nullptr}}});
-    if (sources.WholeCondition() != nullptr)
-      parts.conditions.push_back({sources.WholeCondition(), query});
+    if (sources.WholeCondition() != nullptr) AddCondition(*sources.WholeCondition(), *query, parts);
     return parts;
   }
   if (TnxSqlJoinTableExp* join = joins_ ? item.Join() : nullptr) {
@@ -123,9 +127,25 @@ std::optional<FromParts> Parting::PartJoin(TnxSqlJoinTableExp& join) {
   FromParts parts = Part(*join.left);
   Append(parts, Part(*join.right));
   if (!join.on) return parts;
-  if (join.on->terms.Count() > 1) return std::nullopt;
-  parts.conditions.push_back({&*join.on, &join});
+  if (join.on->terms.Count() > 1 && !MayMultiplyOut(join, parts)) return std::nullopt;
+  AddCondition(*join.on, join, parts);
   return parts;
+}
+
+// False if only a missing row tells whether the ON holds, since all of the ON would have to wait
+// for the outer join. Nothing would connect "a" and "c" before:
+//
+//   a LEFT JOIN b ON b.x = a.x JOIN c ON c.id = COALESCE(b.y, 0) OR c.id = a.z
+bool Parting::MayMultiplyOut(TnxSqlJoinTableExp& join, const FromParts& parts) {
+  return CanJoinConditions(context_, terms_, *join.on) &&
+         std::ranges::all_of(parts.outer, [&](const FromParts::Outer& outer) {
+           return !Names(*join.on, outer.tables) || NeedsRowOf({{&*join.on, &join}}, outer.tables);
+         });
+}
+
+void Parting::AddCondition(const TnxSqlCondExp& condition, TnxSqlNode& scope, FromParts& parts) {
+  terms_ *= condition.terms.Count();
+  parts.conditions.push_back({&condition, &scope});
 }
 
 // A FULL JOIN is a LEFT JOIN if the WHERE refuses the missing rows of its left side.
@@ -391,10 +411,12 @@ void TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRe
     parts.tables.push_back(&item);
     return;
   }
-  std::optional<Parting> parting(std::in_place, context, select, item, /*joins=*/true);
+  size_t terms = select.where ? select.where->terms.Count() : 1;
+  for (const Restriction& one : parts.conditions) terms *= one.condition->terms.Count();
+  std::optional<Parting> parting(std::in_place, context, select, item, terms, /*joins=*/true);
   FromParts own = parting->Part();
   if (parting->HasJoin() && !PaysToPartJoins(context, select, item, own, *parting)) {
-    parting.emplace(context, select, item, /*joins=*/false);
+    parting.emplace(context, select, item, terms, /*joins=*/false);
     own = parting->Part();
   }
   parting->ShowParts();

@@ -62,31 +62,29 @@ bool IsSearched(const TnxSqlSELECT& select, TnxSqlTableRef& item, const TnxSqlSE
          });
 }
 
-// True if both conditions can become a single one.
-bool CanJoinConditions(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlCondExp& inner) {
-  if (inner.IsConstant(context) || HasNode<TnxSqlCPContains>(inner) ||
-      CallsUnsteadyFunction(context, inner))
-    return false;
-  const size_t terms = select.where ? select.where->terms.Count() : 1;
-  if (terms > 1 && inner.HasExpensiveFactor(context)) return false;
-  return inner.terms.Count() == 1 ||
-         (!inner.MayFail() && terms * inner.terms.Count() <= kMostSimplifiedTerms);
-}
-
 }  // namespace
 
 TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
-                                 std::span<const TnxSqlSELECT* const> readers,
-                                 TnxSqlTableRef& item) {
+                                 std::span<const TnxSqlSELECT* const> readers, TnxSqlTableRef& item,
+                                 size_t terms) {
   const TnxSqlSELECT& select = *readers.front();
   auto* query = dynamic_cast<TnxSqlSELECT*>(item.Query());
   if (query == nullptr || !OnlyPicks(context, readers, item, *query)) return nullptr;
   TnxSqlCondExp* condition = query->Sources().WholeCondition();
-  if (condition != nullptr && !CanJoinConditions(context, select, *condition)) return nullptr;
+  if (condition != nullptr && !CanJoinConditions(context, terms, *condition)) return nullptr;
   // A subquery may run for each row around it. If the view is copied, that is done only once.
   const bool is_table = query->Sources().OnlyTable() != nullptr && condition == nullptr;
   const bool may_repeat = select.IsSubqueryOperand() && !AsksOnceForRow(select);
   return may_repeat && !is_table && !IsSearched(select, item, *query) ? nullptr : query;
+}
+
+bool CanJoinConditions(TnxSqlContext& context, size_t terms, TnxSqlCondExp& inner) {
+  if (inner.IsConstant(context) || HasNode<TnxSqlCPContains>(inner) ||
+      CallsUnsteadyFunction(context, inner))
+    return false;
+  if (terms > 1 && inner.HasExpensiveFactor(context)) return false;
+  return inner.terms.Count() == 1 ||
+         (!inner.MayFail() && terms * inner.terms.Count() <= kMostSimplifiedTerms);
 }
 
 bool AsksOnceForRow(const TnxSqlSELECT& select) {

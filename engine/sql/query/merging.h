@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cstddef>
 #include <span>
 
 #include "engine/sql/tree/node.h"
 
 namespace nx {
 
+class TnxSqlCondExp;
 class TnxSqlContext;
 class TnxSqlSELECT;
 class TnxSqlTableRef;
@@ -19,10 +21,13 @@ class TnxSqlTableRef;
 // That is possible if the query only picks columns and rows, and none of its calculated columns is
 // used. Its tables are then read with their indices, and no row is copied. Returns null if it isn't
 // possible. `readers` are the SELECT and all merged queries that may name columns of the item. The
-// item must be open.
+// condition of the SELECT has so many `terms` by now. The item must be open.
 TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
-                                 std::span<const TnxSqlSELECT* const> readers,
-                                 TnxSqlTableRef& item);
+                                 std::span<const TnxSqlSELECT* const> readers, TnxSqlTableRef& item,
+                                 size_t terms);
+
+// True if a condition inside the FROM list can become part of one that has so many terms.
+bool CanJoinConditions(TnxSqlContext& context, size_t terms, TnxSqlCondExp& inner);
 
 // True if there is a node of this class in the tree.
 template <typename T>

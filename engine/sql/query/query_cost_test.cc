@@ -244,6 +244,17 @@ TEST_F(QueryCost, OuterJoinsReadWhatTheWhereWants) {
       50'000);
 }
 
+// However many rows the joins would multiply if they were copied one after the other, or if all of
+// them were made.
+TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
+  for (const auto& [sql, most] : {
+           std::pair("SELECT a.id, u.id FROM t a JOIN t b ON b.kind = a.kind LEFT JOIN u ON u.t = "
+                     "a.id JOIN t c ON c.kind = b.kind AND (c.id = 7 OR c.id = 9) ORDER BY 1, 2",
+                     1000),
+       })
+    ExpectFewRows(sql, most);
+}
+
 // Nor does a missing row pass if the expression is NULL for it. COALESCE and POSITION make a value
 // of the NULL.
 TEST_F(QueryCost, OuterJoinsBeginWithTheRowsThatAnExpressionWants) {
