@@ -251,6 +251,9 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
            std::pair("SELECT a.id, u.id FROM t a JOIN t b ON b.kind = a.kind LEFT JOIN u ON u.t = "
                      "a.id JOIN t c ON c.kind = b.kind AND (c.id = 7 OR c.id = 9) ORDER BY 1, 2",
                      1000),
+           std::pair("SELECT t.id, o.id FROM t LEFT JOIN u ON u.t = t.id LEFT JOIN t o ON o.id = "
+                     "u.id AND o.id = 7 WHERE o.name IS NOT NULL",
+                     3),
        })
     ExpectFewRows(sql, most);
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/sql/condition/in_predicate.h"
+#include "engine/sql/condition/is_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/expression/builtin_functions.h"
@@ -17,6 +18,32 @@ namespace nx {
 namespace {
 
 using Kind = TnxSqlJoinTableExp::Kind;
+using IsNull = FunctionRef<bool(TnxSqlSimpleExpression&)>;
+
+// True if the factor compares something that is NULL, also by IN or LIKE.
+bool ComparesNull(const TnxSqlCondFactor& factor, IsNull is_null) {
+  if (const TnxSqlCPSimple* comparison = factor.Comparison())
+    return is_null(*comparison->left) || is_null(*comparison->right);
+  if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor.predicate)) return is_null(*in->tested);
+  auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor.predicate);
+  return like != nullptr && is_null(*like->tested);
+}
+
+// True if something that is NULL fails the factor because of IS NOT NULL or its like.
+bool FailsIsNotNull(const TnxSqlCondFactor& factor, IsNull is_null) {
+  auto* is = dynamic_cast<TnxSqlCPIs*>(&*factor.predicate);
+  if (is == nullptr || !is_null(*is->tested)) return false;
+  const bool asks_for_null =
+      is->kind == TnxSqlCPIs::Kind::kNull || is->kind == TnxSqlCPIs::Kind::kUnknown;
+  return asks_for_null == (is->negated != factor.negated);
+}
+
+bool EachTermHas(const TnxSqlCondExp& condition,
+                 FunctionRef<bool(const TnxSqlCondFactor&)> wanted) {
+  return std::ranges::all_of(condition.terms, [&](const auto& term) {
+    return std::ranges::any_of(term->factors, [&](const auto& factor) { return wanted(*factor); });
+  });
+}
 
 // The join that an item consists of, unless it stands in brackets or has an alias.
 TnxSqlJoinTableExp* BareJoin(const TnxSqlTableRef& item) {
@@ -61,7 +88,7 @@ bool FlattenJoins(TnxSqlSELECT& select) {
 }
 
 // Also changes joins to the left of this one, as in "a LEFT JOIN b ON p LEFT JOIN c ON q WHERE b.x
-// = 1".
+// = 1". IS NOT NULL changes no text; the parts of the join are joined accordingly all the same.
 bool MakeJoinInner(const TnxSqlTableRef& item, const TnxSqlCondExp& where) {
   TnxSqlJoinTableExp* join = BareJoin(item);
   if (join == nullptr || (join->kind != Kind::kLeft && join->kind != Kind::kRight)) return false;
@@ -70,7 +97,10 @@ bool MakeJoinInner(const TnxSqlTableRef& item, const TnxSqlCondExp& where) {
   const auto is_missing = [&](TnxSqlSimpleExpression& side) {
     return ColumnOfTable(side, missing.VisibleName()) != nullptr;
   };
-  if (!NeedsRow(where, is_missing)) return MakeJoinInner(outer, where);
+  const auto compares_missing = [&](const TnxSqlCondFactor& factor) {
+    return ComparesNull(factor, is_missing);
+  };
+  if (!EachTermHas(where, compares_missing)) return MakeJoinInner(outer, where);
   join->kind = Kind::kInner;
   return true;
 }
@@ -117,15 +147,8 @@ bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
 }
 
 bool NeedsRow(const TnxSqlCondExp& condition, FunctionRef<bool(TnxSqlSimpleExpression&)> is_null) {
-  const auto refuses_null = [&](const auto& factor) {
-    if (const TnxSqlCPSimple* comparison = factor->Comparison())
-      return is_null(*comparison->left) || is_null(*comparison->right);
-    if (auto* in = dynamic_cast<TnxSqlCPIn*>(&*factor->predicate)) return is_null(*in->tested);
-    auto* like = dynamic_cast<TnxSqlCPLike*>(&*factor->predicate);
-    return like != nullptr && is_null(*like->tested);
-  };
-  return std::ranges::all_of(condition.terms, [&](const auto& term) {
-    return std::ranges::any_of(term->factors, refuses_null);
+  return EachTermHas(condition, [&](const TnxSqlCondFactor& factor) {
+    return ComparesNull(factor, is_null) || FailsIsNotNull(factor, is_null);
   });
 }
 

@@ -23,7 +23,7 @@ class WrittenText;
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select);
 
 // True if the condition can only be true for a real row of a table. The NULLs of a missing row
-// never pass a comparison, IN or LIKE. `is_null` tells what is NULL for a missing row.
+// never pass a comparison, IN, LIKE or IS NOT NULL. `is_null` tells what is NULL for a missing row.
 bool NeedsRow(const TnxSqlCondExp& condition, FunctionRef<bool(TnxSqlSimpleExpression&)> is_null);
 
 // True if the expression is NULL wherever one of these columns is, as "b.x + 1" and UPPER(b.x) are.

@@ -111,10 +111,9 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
       return HasTable(outer.tables, name.Column(context));
     };
     const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
+    if (outer.condition->terms.Count() > 1 || !NeedsRow(*whole_condition_, is_null)) continue;
     // Nothing tells whether the ON or what is merged already keeps rows away from the other.
-    const bool needs_order = outer.condition->MayFail() && whole_condition_->MayFail();
-    if (outer.condition->terms.Count() > 1 || needs_order || !NeedsRow(*whole_condition_, is_null))
-      continue;
+    if (outer.condition->MayFail() && whole_condition_->MayFail()) continue;
     whole_condition_ = Restrict(whole_condition_, {{outer.condition, nullptr}});
     parts_.tables.insert(parts_.tables.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
