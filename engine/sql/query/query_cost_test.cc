@@ -254,6 +254,12 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
            std::pair("SELECT t.id, o.id FROM t LEFT JOIN u ON u.t = t.id LEFT JOIN t o ON o.id = "
                      "u.id AND o.id = 7 WHERE o.name IS NOT NULL",
                      3),
+           std::pair("SELECT DISTINCT t.kind FROM t LEFT JOIN u ON u.t = t.id LEFT JOIN t o ON "
+                     "o.kind = t.kind LEFT JOIN u x ON x.t = o.id WHERE t.id < 30",
+                     30),
+           std::pair("SELECT t.kind, MAX(u.id), COUNT(DISTINCT t.code) FROM t LEFT JOIN t o ON "
+                     "o.kind = t.kind LEFT JOIN u ON u.t = t.id WHERE t.id < 30 GROUP BY t.kind",
+                     120),
        })
     ExpectFewRows(sql, most);
 }

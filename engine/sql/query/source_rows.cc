@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/sql/expression/aggregate.h"
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/query/pushdown.h"
 #include "engine/sql/query/rewriting.h"
@@ -46,6 +47,17 @@ std::unique_ptr<TnxSqlCondExp> PartOf(const TnxSqlCondExp& condition,
     if (factors.Empty()) return nullptr;
   }
   return part;
+}
+
+// True if the result is the same however often the SELECT meets a row.
+bool IgnoresRepetitions(const TnxSqlSELECT& select) {
+  if (!select.IsGrouped()) return select.distinct;
+  bool ignores = true;
+  const_cast<TnxSqlSELECT&>(select).ForEach<TnxSqlAggregate>([&](TnxSqlAggregate& one) {
+    using enum TnxSqlAggregate::Kind;
+    ignores = ignores && (one.distinct || one.kind == kMin || one.kind == kMax);
+  });
+  return ignores;
 }
 
 }  // namespace
@@ -174,7 +186,25 @@ void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWa
   rows_read_ = 0;
 }
 
+// Leaves out outer joins that would only repeat the rows before them:
+//
+//   SELECT DISTINCT t.region FROM towns t LEFT JOIN pupils p ON p.town = t.id
+//                                         LEFT JOIN guardians g ON g.town = t.id
+void SourceRows::DropUnnamedJoins(TnxSqlContext& context) {
+  for (size_t i = parts_.outer.size(); i-- > 0;) {
+    if (parts_.outer[i].condition->MayFail()) continue;
+    FromParts::Outer outer = std::move(parts_.outer[i]);
+    const auto place = parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
+    const bool is_named = std::ranges::any_of(
+        ColumnsInUse(context),
+        [&](const TnxSqlFieldProxy* column) { return HasTable(outer.tables, column); });
+    if (is_named) parts_.outer.insert(place, std::move(outer));
+  }
+}
+
 void SourceRows::MakeBuilder(TnxSqlContext& context) {
+  if (!parts_.outer.empty() && context.optimize && IgnoresRepetitions(select_))
+    DropUnnamedJoins(context);
   TableExpression rows{.kind = TableExpression::Kind::kSelect,
                        .owner = &select_,
                        .tables = {},

@@ -76,6 +76,7 @@ class SourceRows {
   void MakeJoinsInner(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
+  void DropUnnamedJoins(TnxSqlContext& context);
   // Tells a view or another query which of its rows are needed. Returns true if it gives no others.
   bool ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table, TnxSqlCondExp* condition);
   [[nodiscard]] std::vector<const TnxSqlFieldProxy*> ColumnsInUse(TnxSqlContext& context) const;
