@@ -97,7 +97,7 @@ FromParts Parting::Part(TnxSqlTableRef& item) {
     FromParts parts;
     for (TnxSqlTableRef* table : sources.Tables()) Append(parts, Part(*table));
     for (const FromParts::Outer& outer : sources.OuterJoins())
-      parts.outer.push_back({outer.tables, {{outer.condition, nullptr}}});
+      parts.outer.push_back({outer.tables, {{outer.condition, query}}, nullptr, outer.inner});
     if (sources.WholeCondition() != nullptr) AddCondition(*sources.WholeCondition(), *query, parts);
     return parts;
   }
@@ -171,7 +171,7 @@ bool Parting::AddOuterJoin(TnxSqlJoinTableExp& join, const FromParts& missing, F
     });
   };
   for (size_t i = later.size(); i-- > 0;) {
-    if (NeedsRowOf(whole.on, later[i].tables)) {
+    if (later[i].inner || NeedsRowOf(whole.on, later[i].tables)) {
       // Nothing tells which of the conditions keeps rows away from the others.
       if (std::ranges::any_of(whole.on, may_fail) && std::ranges::any_of(later[i].on, may_fail))
         return false;

@@ -28,6 +28,8 @@ struct FromParts {
     std::vector<TnxSqlTableRef*> tables;
     Restrictions on;
     TnxSqlCondExp* condition = nullptr;  // all of `on`, once the SELECT is bound
+    // It is an inner join, which only follows because it needs the columns of a LEFT JOIN.
+    bool inner = false;
   };
 
   std::vector<TnxSqlTableRef*> tables = {};      // joined with each other

@@ -260,6 +260,10 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
            std::pair("SELECT t.kind, MAX(u.id), COUNT(DISTINCT t.code) FROM t LEFT JOIN t o ON "
                      "o.kind = t.kind LEFT JOIN u ON u.t = t.id WHERE t.id < 30 GROUP BY t.kind",
                      120),
+           std::pair("SELECT t.id, o.id, x.id FROM t LEFT JOIN u ON u.id = t.id + 5000 JOIN t o ON "
+                     "o.id = COALESCE(u.t, t.kind) JOIN u x ON x.t = o.id WHERE t.id > 4990 AND "
+                     "t.id < 5010 ORDER BY 1, 3",
+                     120),
        })
     ExpectFewRows(sql, most);
 }

@@ -9,6 +9,7 @@
 
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/query/pushdown.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
@@ -60,6 +61,59 @@ bool IgnoresRepetitions(const TnxSqlSELECT& select) {
   return ignores;
 }
 
+// Which tables of a join are connected with each other, by factors that name several of them.
+class ConnectedTables {
+ public:
+  ConnectedTables(TnxSqlContext& context, const FromParts& parts, const Factors& factors)
+      : left_(parts.tables), factors_(factors), named_(context, Proxies(parts), {&factors, 1}) {}
+
+  // Those of the first tables that aren't joined yet.
+  [[nodiscard]] const std::vector<TnxSqlTableRef*>& Left() const { return left_; }
+  void Join(TnxSqlTableRef& table) {
+    joined_.insert(&table.Table());
+    std::erase(left_, &table);
+  }
+  // Joins a table that a factor connects with those joined before, and returns it. Null if there is
+  // none.
+  TnxSqlTableRef* JoinNext() {
+    const auto connects = [&](const TnxSqlCondFactor* factor, const TnxSqlTableProxy& table) {
+      return named_.By(*factor).size() > 1 && named_.Names(*factor, table) &&
+             std::ranges::all_of(named_.By(*factor), [&](const TnxSqlTableProxy* one) {
+               return one == &table || joined_.contains(one);
+             });
+    };
+    const auto next = std::ranges::find_if(left_, [&](const TnxSqlTableRef* table) {
+      return std::ranges::any_of(factors_,
+                                 [&](auto* factor) { return connects(factor, table->Table()); });
+    });
+    if (next == left_.end()) return nullptr;
+    TnxSqlTableRef* const table = *next;
+    Join(*table);
+    return table;
+  }
+  // True if the factor names the table, and no other that isn't joined yet.
+  [[nodiscard]] bool CanTest(const TnxSqlCondFactor& factor, const TnxSqlTableRef& table) const {
+    return named_.Names(factor, table.Table()) &&
+           std::ranges::all_of(named_.By(factor),
+                               [&](const auto* one) { return joined_.contains(one); });
+  }
+
+ private:
+  static std::vector<TnxSqlTableProxy*> Proxies(const FromParts& parts) {
+    std::vector<TnxSqlTableProxy*> all;
+    for (const TnxSqlTableRef* table : parts.tables) all.push_back(&table->Table());
+    for (const FromParts::Outer& outer : parts.outer) {
+      for (const TnxSqlTableRef* table : outer.tables) all.push_back(&table->Table());
+    }
+    return all;
+  }
+
+  std::vector<TnxSqlTableRef*> left_;
+  const Factors& factors_;
+  const NamedTables named_;
+  std::unordered_set<const TnxSqlTableProxy*> joined_;
+};
+
 }  // namespace
 
 SourceRows::SourceRows(TnxSqlSELECT& select) : select_(select), made_conditions_(&select) {}
@@ -91,8 +145,8 @@ void SourceRows::CombineConditions(TnxSqlContext& context) {
   whole_condition_ = Restrict(static_cast<TnxSqlCondExp*>(select_.where.Get()), parts_.conditions);
   for (FromParts::Outer& outer : parts_.outer) outer.condition = Restrict(nullptr, outer.on);
   MakeJoinsInner(context);
-  condition_ = whole_condition_;
-  if (condition_ != nullptr && !parts_.outer.empty()) SplitCondition(context);
+  SplitCondition(context);
+  if (last_condition_ != nullptr && JoinBehindOuterJoins(context)) SplitCondition(context);
 }
 
 void SourceRows::RestrictBy(std::unique_ptr<Pushdown> from_above) {
@@ -123,13 +177,64 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
       return HasTable(outer.tables, name.Column(context));
     };
     const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
-    if (outer.condition->terms.Count() > 1 || !NeedsRow(*whole_condition_, is_null)) continue;
+    if (outer.condition->terms.Count() > 1 ||
+        (!outer.inner && !NeedsRow(*whole_condition_, is_null)))
+      continue;
     // Nothing tells whether the ON or what is merged already keeps rows away from the other.
     if (outer.condition->MayFail() && whole_condition_->MayFail()) continue;
     whole_condition_ = Restrict(whole_condition_, {{outer.condition, nullptr}});
     parts_.tables.insert(parts_.tables.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
   }
+}
+
+// Joins a table behind the outer joins if nothing else connects it with the others. Here all
+// teachers would otherwise be combined with all lessons:
+//
+//   SELECT ... FROM lessons l LEFT JOIN changes c ON c.lesson = l.id
+//                             JOIN teachers t ON t.id = COALESCE(c.teacher, l.teacher)
+bool SourceRows::JoinBehindOuterJoins(TnxSqlContext& context) {
+  const auto may_fail = [](const FromParts::Outer& outer) { return outer.condition->MayFail(); };
+  if (parts_.tables.size() == 1 || whole_condition_->terms.Count() > 1 ||
+      whole_condition_->MayFail() || std::ranges::any_of(parts_.outer, may_fail))
+    return false;
+  Factors factors;
+  for (const auto& factor : whole_condition_->terms[0].factors) factors.push_back(&*factor);
+  ConnectedTables tables(context, parts_, factors);
+  const FromParts::Outer& first = parts_.outer.front();
+  for (TnxSqlTableRef* table : parts_.tables) {
+    if (first.condition->DependsOnTable(context, table->Table())) tables.Join(*table);
+  }
+  while (tables.JoinNext() != nullptr) continue;
+  if (tables.Left().empty() || tables.Left().size() == parts_.tables.size()) return false;
+
+  std::vector<FromParts::Outer> steps;
+  std::unordered_set<const TnxSqlCondFactor*> moved;
+  for (const FromParts::Outer& outer : parts_.outer) {
+    const auto is_named = [&](const TnxSqlTableRef* table) {
+      return outer.condition->DependsOnTable(context, table->Table());
+    };
+    if (std::ranges::any_of(tables.Left(), is_named)) return false;
+    steps.push_back(outer);
+    for (TnxSqlTableRef* table : outer.tables) tables.Join(*table);
+    while (TnxSqlTableRef* table = tables.JoinNext()) {
+      const auto is_tested = [&](const TnxSqlCondFactor& factor) {
+        return tables.CanTest(factor, *table) && moved.insert(&factor).second;
+      };
+      TnxSqlCondExp& on = made_conditions_.Add(PartOf(*whole_condition_, is_tested));
+      steps.push_back({.tables = {table}, .on = {}, .condition = &on, .inner = true});
+    }
+  }
+  if (moved.empty()) return false;
+  parts_.outer = std::move(steps);
+  std::erase_if(parts_.tables, [&](TnxSqlTableRef* table) {
+    return std::ranges::any_of(parts_.outer,
+                               [&](const auto& step) { return step.tables.front() == table; });
+  });
+  std::unique_ptr<TnxSqlCondExp> rest = PartOf(
+      *whole_condition_, [&](const TnxSqlCondFactor& factor) { return !moved.contains(&factor); });
+  whole_condition_ = rest != nullptr ? &made_conditions_.Add(std::move(rest)) : nullptr;
+  return true;
 }
 
 // Divides the condition into what can be tested before the outer joins, and what their rows are
@@ -140,6 +245,9 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
 // asks the EXISTS once for each row of "a". A factor that may fail stays behind the factors that
 // may keep rows away from it.
 void SourceRows::SplitCondition(TnxSqlContext& context) {
+  condition_ = whole_condition_;
+  last_condition_ = nullptr;
+  if (whole_condition_ == nullptr || parts_.outer.empty()) return;
   const auto is_outer = [&](TnxSqlCondFactor& factor) {
     return std::ranges::any_of(parts_.outer, [&](const FromParts::Outer& outer) {
       return std::ranges::any_of(outer.tables, [&](const TnxSqlTableRef* table) {
@@ -192,7 +300,7 @@ void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWa
 //                                         LEFT JOIN guardians g ON g.town = t.id
 void SourceRows::DropUnnamedJoins(TnxSqlContext& context) {
   for (size_t i = parts_.outer.size(); i-- > 0;) {
-    if (parts_.outer[i].condition->MayFail()) continue;
+    if (parts_.outer[i].inner || parts_.outer[i].condition->MayFail()) continue;
     FromParts::Outer outer = std::move(parts_.outer[i]);
     const auto place = parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
     const bool is_named = std::ranges::any_of(
@@ -221,6 +329,7 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
   for (const FromParts::Outer& outer : parts_.outer) {
     TableExpression::OuterTables& tables = rows.outer_tables.emplace_back();
     tables.on = outer.condition;
+    tables.inner = outer.inner;
     for (TnxSqlTableRef* table : outer.tables) {
       tables.tables.push_back(&table->Table());
       ExpectRows(context, *table, outer.condition);

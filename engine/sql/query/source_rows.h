@@ -35,7 +35,8 @@ class SourceRows {
   // derived table that was merged is replaced by the tables of its query. An outer join that was
   // taken apart is replaced by its first tables.
   [[nodiscard]] const std::vector<TnxSqlTableRef*>& Tables() const { return parts_.tables; }
-  // Each "LEFT JOIN (tables) ON condition" that comes after the join of all these tables.
+  // Each "LEFT JOIN (tables) ON condition" that comes after the join of all these tables, and inner
+  // joins that need their columns.
   [[nodiscard]] std::span<const FromParts::Outer> OuterJoins() const { return parts_.outer; }
   // The queries of the views and derived tables that were merged, also of those inside them.
   [[nodiscard]] std::span<const TnxSqlSELECT* const> MergedQueries() const { return parts_.merged; }
@@ -74,6 +75,8 @@ class SourceRows {
   // Returns a condition that is true where the given one, which may be null, and all others are.
   TnxSqlCondExp* Restrict(TnxSqlCondExp* condition, const FromParts::Restrictions& by);
   void MakeJoinsInner(TnxSqlContext& context);
+  // Returns false if there is nothing to change.
+  bool JoinBehindOuterJoins(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
   void DropUnnamedJoins(TnxSqlContext& context);

@@ -53,6 +53,7 @@ struct TableExpression {
   struct OuterTables {
     std::vector<TnxSqlTableProxy*> tables;
     TnxSqlCondExp* on;
+    bool inner = false;  // an inner JOIN, which needs columns of those before it
   };
   // These are joined one after the other to the combinations of `tables`. Then `condition` names
   // only `tables`, and the result must pass `last_condition`, which may be null.

@@ -122,8 +122,10 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
     TnxSqlRowRange range(run.context, *next, FindRelations(run, placed, terms));
     range.ReadAsStored();
     using enum InnerLoop::Kind;
-    const bool anti = !run.one_by_one && WantsOnlyUnmatched(run.context, *next, terms, where);
-    const auto kind = outer.tables.size() > 1 ? kInner : anti ? kAnti : kOuter;
+    const bool inner = outer.inner || outer.tables.size() > 1;
+    const bool anti =
+        !inner && !run.one_by_one && WantsOnlyUnmatched(run.context, *next, terms, where);
+    const auto kind = inner ? kInner : anti ? kAnti : kOuter;
     step.tables.push_back(next);
     step.loops.push_back(std::make_unique<InnerLoop>(run.context, std::move(range), terms, named,
                                                      InnerLoop::Use{kind, repeated_}));
