@@ -260,6 +260,9 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
            std::pair("SELECT t.kind, MAX(u.id), COUNT(DISTINCT t.code) FROM t LEFT JOIN t o ON "
                      "o.kind = t.kind LEFT JOIN u ON u.t = t.id WHERE t.id < 30 GROUP BY t.kind",
                      120),
+           std::pair("SELECT u.id, t.id FROM u LEFT JOIN t ON t.kind = u.t / 1000 AND (t.code = 7 "
+                     "OR t.code = 14) ORDER BY 1, 2",
+                     30'000),
            std::pair("SELECT t.id, o.id, x.id FROM t LEFT JOIN u ON u.id = t.id + 5000 JOIN t o ON "
                      "o.id = COALESCE(u.t, t.kind) JOIN u x ON x.t = o.id WHERE t.id > 4990 AND "
                      "t.id < 5010 ORDER BY 1, 3",

@@ -204,6 +204,17 @@ AccessPath PathInOrder(PlanRun& run, const TableExpression& expression, const Jo
   return path;
 }
 
+// True if both relations find the same rows, by equal factors.
+bool SearchAlike(const TnxSqlKeyRelation& a, const TnxSqlKeyRelation& b) {
+  const auto is_same = [](const TnxSqlKeyRelationSegmentData& x,
+                          const TnxSqlKeyRelationSegmentData& y) {
+    return x.primary.factor->Equals(*y.primary.factor) &&
+           x.secondary.has_value() == y.secondary.has_value() &&
+           (!x.secondary || x.secondary->factor->Equals(*y.secondary->factor));
+  };
+  return a.index_name == b.index_name && std::ranges::equal(a.segments, b.segments, is_same);
+}
+
 }  // namespace
 
 std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
@@ -247,6 +258,10 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
     if (!relation) return {};
     relations.push_back(*std::move(relation));
   }
+  // In "b.x = a.x AND (b.y = 1 OR b.y = 2)", one search finds the rows for both terms.
+  const auto is_as_first = [&](const auto& one) { return SearchAlike(one, relations.front()); };
+  if (std::ranges::all_of(relations, is_as_first))
+    relations.erase(relations.begin() + 1, relations.end());
   return relations;
 }
 
