@@ -125,6 +125,7 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   joined.tables.set(place);
   if (outer.tables.none() && !repeated_) {
     joined.rows = std::max(PassingRows(table), 1.0);
+    joined.chance = std::min(PassingRows(table), 1.0);
     joined.cost =
         CostOfReading(table) + joined.rows * (kCostOfPair + CostOfTesting(table, outer.tables));
     return joined;
