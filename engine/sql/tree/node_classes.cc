@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "engine/base/text.h"
@@ -11,19 +12,25 @@
 namespace nx {
 namespace {
 
-struct HashIgnoringAsciiCase {
+// Each copy of a node looks for its class. So only the ends of the names are hashed, which differ
+// most, and a class that gives its own constant is found without comparing the letters.
+struct HashOfEnd {
   size_t operator()(std::string_view name) const {
-    size_t hash = 0;
-    for (const char c : name) hash = hash * 31 + static_cast<unsigned char>(AsciiUpper(c));
+    size_t hash = name.size();
+    for (const char c : name.substr(name.size() - std::min<size_t>(name.size(), 4)))
+      hash = hash * 31 + static_cast<unsigned char>(AsciiUpper(c));
     return hash;
   }
 };
+struct SameName {
+  bool operator()(std::string_view a, std::string_view b) const {
+    return (a.data() == b.data() && a.size() == b.size()) || EqualIgnoringAsciiCase(a, b);
+  }
+};
 
-// The keys point to constants of the classes. Each copy of a node looks for its class here.
+// The keys point to constants of the classes.
 auto& Classes() {
-  static std::unordered_map<std::string_view, MakeSqlNode, HashIgnoringAsciiCase,
-                            decltype(&EqualIgnoringAsciiCase)>
-      classes(0, {}, EqualIgnoringAsciiCase);
+  static std::unordered_map<std::string_view, MakeSqlNode, HashOfEnd, SameName> classes;
   return classes;
 }
 
