@@ -97,6 +97,24 @@ TEST_F(QueryCost, AnOrderIsTriedOnSkewedTables) {
   }
 }
 
+// Nearly everybody lives in a few places, so that any other order multiplies their rows first.
+TEST_F(QueryCost, AJoinBeginsWithTheTableThatHasNoRowForIt) {
+  Sql("CREATE TABLE people (town INT); CREATE TABLE staff (town INT);"
+      "CREATE TABLE places (id INT PRIMARY KEY, area INT);"
+      "INSERT INTO people SELECT (n / 100) * (n / 100) * (n / 100) / 5000 FROM numbers;"
+      "INSERT INTO staff SELECT n * n * n / 16875 FROM numbers WHERE n < 150;"
+      "INSERT INTO places SELECT n, n FROM numbers WHERE n < 200;"
+      "CREATE INDEX by_town ON people (town); CREATE INDEX by_town ON staff (town)");
+  Query query(*database,
+              "SELECT COUNT(*) FROM places a, people b, places c, staff d, people e, staff f, "
+              "staff g, people h WHERE b.town = a.id AND c.id = b.town AND d.town = c.id AND "
+              "e.town = c.id AND f.town = c.id AND g.town = c.id AND h.town = a.id AND c.area IS "
+              "NULL");
+  query.Execute();
+  EXPECT_EQ(RowsText(query), "0");
+  EXPECT_LE(query.RecordsRead(), 200);
+}
+
 // Only the rows of the view that are left count here.
 TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
   ExpectFewRows("SELECT size FROM sizes WHERE kind = 7", 1);

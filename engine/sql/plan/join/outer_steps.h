@@ -15,6 +15,7 @@ class InnerLoop;
 //                            LEFT JOIN (c JOIN d ON d.z = c.z) ON c.y = b.y
 //
 // reads ten rows of "a", and searches their partners in "b", and then in "c" and "d".
+// An inner join may follow that needs the columns of these tables.
 class OuterSteps {
  public:
   // Makes the plan. The expression must outlive the object.
