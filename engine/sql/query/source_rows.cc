@@ -10,6 +10,7 @@
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/plan/choice/named_tables.h"
+#include "engine/sql/query/merging.h"
 #include "engine/sql/query/pushdown.h"
 #include "engine/sql/query/rewriting.h"
 #include "engine/sql/query/select.h"
@@ -50,15 +51,17 @@ std::unique_ptr<TnxSqlCondExp> PartOf(const TnxSqlCondExp& condition,
   return part;
 }
 
-// True if the result is the same however often the SELECT meets a row.
-bool IgnoresRepetitions(const TnxSqlSELECT& select) {
-  if (!select.IsGrouped()) return select.distinct;
-  bool ignores = true;
-  const_cast<TnxSqlSELECT&>(select).ForEach<TnxSqlAggregate>([&](TnxSqlAggregate& one) {
-    using enum TnxSqlAggregate::Kind;
-    ignores = ignores && (one.distinct || one.kind == kMin || one.kind == kMax);
-  });
-  return ignores;
+// True if the result is the same however often the SELECT meets a row, and so is what its functions
+// do.
+bool IgnoresRepetitions(TnxSqlContext& context, TnxSqlSELECT& select) {
+  bool ignores = select.IsGrouped() || select.distinct;
+  if (select.IsGrouped()) {
+    select.ForEach<TnxSqlAggregate>([&](TnxSqlAggregate& one) {
+      using enum TnxSqlAggregate::Kind;
+      ignores = ignores && (one.distinct || one.kind == kMin || one.kind == kMax);
+    });
+  }
+  return ignores && !CallsUnsteadyFunction(context, select);
 }
 
 // Which tables of a join are connected with each other, by factors that name several of them.
@@ -311,7 +314,7 @@ void SourceRows::DropUnnamedJoins(TnxSqlContext& context) {
 }
 
 void SourceRows::MakeBuilder(TnxSqlContext& context) {
-  if (!parts_.outer.empty() && context.optimize && IgnoresRepetitions(select_))
+  if (!parts_.outer.empty() && context.optimize && IgnoresRepetitions(context, select_))
     DropUnnamedJoins(context);
   TableExpression rows{.kind = TableExpression::Kind::kSelect,
                        .owner = &select_,
