@@ -115,6 +115,16 @@ TEST_F(QueryCost, AJoinBeginsWithTheTableThatHasNoRowForIt) {
   EXPECT_LE(query.RecordsRead(), 200);
 }
 
+// The first two hundred rows of "a" have no partner in "d", but a hundred in "b" and "c".
+TEST_F(QueryCost, FirstRowsAskForFewPartnersBeforeMany) {
+  Query query(*database,
+              "SELECT TOP 3 a.id FROM t a, t b, t c, u d WHERE b.kind = a.kind AND c.kind = b.kind "
+              "AND d.t = a.id - 200 ORDER BY a.id");
+  query.Execute();
+  EXPECT_EQ(RowsText(query), "200; 200; 200");
+  EXPECT_LE(query.RecordsRead(), 2000);
+}
+
 // Only the rows of the view that are left count here.
 TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
   ExpectFewRows("SELECT size FROM sizes WHERE kind = 7", 1);

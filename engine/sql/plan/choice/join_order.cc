@@ -153,6 +153,12 @@ CostedOrder FindGoodOrder(JoinCosts& costs) {
                       : SearchBeam(costs, single, left, 1);
 }
 
+CostedOrder FindGoodOrderFrom(JoinCosts& costs, size_t outermost) {
+  Beginning first;
+  first.Add(costs, outermost);
+  return SearchBeam(costs, first, TablesBehind(costs, first), 1);
+}
+
 CostedOrder FindCheapestOrder(JoinCosts& costs) {
   const Beginning single = JoinSingleRows(costs);
   const JoinOrder left = TablesBehind(costs, single);

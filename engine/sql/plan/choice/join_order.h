@@ -22,5 +22,7 @@ double CostOf(JoinCosts& costs, const JoinOrder& order);
 CostedOrder FindCheapestOrder(JoinCosts& costs);
 // A good order, found by comparing few of them.
 CostedOrder FindGoodOrder(JoinCosts& costs);
+// The same, but this table is the outermost one.
+CostedOrder FindGoodOrderFrom(JoinCosts& costs, size_t outermost);
 
 }  // namespace nx

@@ -299,6 +299,12 @@ AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t oute
     if (!next) return {};
     order.push_back(*next);
   }
+  // Tables with few partners come first: they may leave no row for those with many.
+  if (order.size() > 2 && order.size() <= JoinCosts::kMostTables) {
+    SampledTables samples;
+    JoinCosts costs(run.context, samples, term, JoinCosts::Care::kIndices);
+    order = FindGoodOrderFrom(costs, outermost).order;
+  }
   return PathInOrder(run, expression, term, order);
 }
 
