@@ -8,7 +8,6 @@
 #include "engine/server/session/server_database.h"
 #include "engine/server/table/courtesy.h"
 #include "engine/server/table/held_level.h"
-#include "engine/sql/routine/statement_level.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/table_proxy.h"

@@ -11,12 +11,6 @@
 #include "engine/sql/table/explicit_transaction.h"
 
 namespace nx {
-
-void RaiseOpenTransaction() {
-  throw EnxInternalSQLException(
-      "A transaction started with BEGIN TRANSACTION must be explicitly committed or rolled back");
-}
-
 namespace {
 
 // How many statements that invalidate bindings this thread has begun.

@@ -8,8 +8,6 @@
 
 namespace nx {
 
-[[noreturn]] void RaiseOpenTransaction();
-
 // A transaction level for one statement whose error may be caught, by a TRY or by the function of a
 // host. Undoes the statement unless it was committed. The statement may end the level itself,
 // together with the explicit transaction around it.

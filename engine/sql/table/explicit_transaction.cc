@@ -2,6 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/server/session/server_database.h"
+#include "engine/sql/text/syntax_error.h"
 
 namespace nx {
 
@@ -39,6 +40,11 @@ void ExplicitTransaction::GiveUp() try {
 } catch (const EnxBaseException& error) {
   if (error.Code() != ErrorCode::kSystemReentered) throw;
   database_.Context().stcTransactionMarkCorrupted();
+}
+
+void RaiseOpenTransaction() {
+  throw EnxInternalSQLException(
+      "A transaction started with BEGIN TRANSACTION must be explicitly committed or rolled back");
 }
 
 }  // namespace nx

@@ -45,4 +45,7 @@ class ExplicitTransaction {
   int32_t depth_ = 0;        // of its level, from 1; 0 for none
 };
 
+// For a routine or statement that would end without a transaction that began inside it.
+[[noreturn]] void RaiseOpenTransaction();
+
 }  // namespace nx

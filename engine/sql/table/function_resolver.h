@@ -31,8 +31,8 @@ struct TnxBaseSqlFunction {
   //
   // The body may run SQL, in the caller's session too. If it catches an error there, the failed
   // statement alone is undone; after a refused UPDATE or DELETE, the caller's START TRANSACTION can
-  // only be rolled back. The body must end each transaction that it begins. In a session of its own,
-  // it waits in vain for a table that the caller's transaction has changed.
+  // only be rolled back. The body must end each transaction that it begins. In a session of its
+  // own, it waits in vain for a table that the caller's transaction has changed.
   std::function<Variant(std::span<const TypedValue> arguments)> body{};
   // While a statement runs, the same arguments may be taken to give the same result. Must be false
   // for a function that changes tables: otherwise a DELETE may meet the rows that it adds.

@@ -166,7 +166,8 @@ TEST_F(HostFunctionTest, AChangeIsCommittedAsAWholeWhateverItsFunctionCatchesOrL
   const auto other = Connect();
   for (const Case& one : kCases) {
     SCOPED_TRACE(one.by_function);
-    Sql("DELETE FROM t; DELETE FROM seen; INSERT INTO t VALUES (1); INSERT INTO seen VALUES (1), (2)");
+    Sql("DELETE FROM t; DELETE FROM seen; INSERT INTO t VALUES (1); INSERT INTO seen VALUES (1), "
+        "(2)");
     between = [&] {
       EXPECT_THAT(ErrorOf(one.by_function), HasSubstr(one.error));
       if (!one.error.empty()) Sql("INSERT INTO seen VALUES (7)");
