@@ -299,6 +299,13 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
     ExpectFewRows(sql, most);
 }
 
+// The WHERE needs a row of "c", but only "b" connects it with "a", and the ON of "b" has an OR.
+TEST_F(QueryCost, ATableIsNotJoinedBeforeTheOuterJoinThatConnectsIt) {
+  EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM t a LEFT JOIN (t b LEFT JOIN u c ON c.t = b.id AND "
+                "c.id > 5) ON b.id = a.id + 1 OR b.code = a.id WHERE c.id > 9 OR c.id = 7"),
+            "19982");
+}
+
 // Nor does a missing row pass if the expression is NULL for it. COALESCE and POSITION make a value
 // of the NULL.
 TEST_F(QueryCost, OuterJoinsBeginWithTheRowsThatAnExpressionWants) {

@@ -183,6 +183,17 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
     if (outer.condition->terms.Count() > 1 ||
         (!outer.inner && !NeedsRow(*whole_condition_, is_null)))
       continue;
+    // Where "b" can't become an inner join, "a LEFT JOIN b ON … LEFT JOIN c ON c.x = b.x" would
+    // combine all rows of "a" and "c" first.
+    const auto waits_for = [&](const FromParts::Outer& earlier) {
+      return earlier.condition->terms.Count() > 1 &&
+             std::ranges::any_of(earlier.tables, [&](const TnxSqlTableRef* table) {
+               return outer.condition->DependsOnTable(context, table->Table());
+             });
+    };
+    if (std::any_of(parts_.outer.begin(), parts_.outer.begin() + static_cast<ptrdiff_t>(i),
+                    waits_for))
+      continue;
     // Nothing tells whether the ON or what is merged already keeps rows away from the other.
     if (outer.condition->MayFail() && whole_condition_->MayFail()) continue;
     whole_condition_ = Restrict(whole_condition_, {{outer.condition, nullptr}});
