@@ -226,15 +226,20 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   if (run.log.Logging()) LogStart(run.log);
   RowAcceptor acceptor(request, sink);
   if (contradictions_ && contradictions_->RefuseAllRows(context)) return acceptor.Outcome(0);
-  if (has_outer && !outer_) outer_.emplace(run, expression_);
-  if (outer_) outer_->Begin(run);
+  // Often no row comes to the outer joins. So they are planned for the first one.
+  bool outer_runs = false;
   const ScopeExit end([&] {
-    if (outer_) outer_->End();
+    if (outer_runs) outer_->End();
   });
   const auto join_outer = [&](const RowBatch& batch, RowSet rows) {
+    if (!outer_runs) {
+      if (!outer_) outer_.emplace(run, expression_);
+      outer_->Begin(run);
+      outer_runs = true;
+    }
     return outer_->Join(run, batch, rows, acceptor);
   };
-  const RowSink take = outer_ ? RowSink(join_outer) : RowSink(acceptor);
+  const RowSink take = has_outer ? RowSink(join_outer) : RowSink(acceptor);
 
   // The first way that doesn't refuse is taken. RunStandardJoin never refuses. For a single table,
   // it tries RunInOrder itself, once no index gives the whole order.
@@ -359,9 +364,10 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
     *request.sorted_keys = request.order.size();
     in_order = false;
   }
+  const bool has_outer = !expression_.outer_tables.empty();
   run.any_order = request.any_order && optimize_ && request.order.empty() && !request.limit;
-  run.first_only = in_order && request.skip == 0 && request.limit == 1 && !outer_;
-  const bool wants_page = in_order && request.limit && !run.first_only && !outer_;
+  run.first_only = in_order && request.skip == 0 && request.limit == 1 && !has_outer;
+  const bool wants_page = in_order && request.limit && !run.first_only && !has_outer;
   const TnxSqlRowRange* const range = standard_->OnlyRange();
   if (wants_page && range && range->GivesRowsAsRead()) run.page = &acceptor.Page();
   run.only_read = request.only_read && !run.reads_elsewhere && range && range->ReadsOneRange();

@@ -14,8 +14,8 @@ namespace {
 
 using Joined = std::unordered_set<const TnxSqlTableProxy*>;
 
-NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
-                             const Joined& joined) {
+NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor, const Joined& joined,
+                             bool& has_query) {
   NamedTables::Tables named;
   const auto add_table = [&](const TnxSqlFieldProxy& column) {
     const TnxSqlTableProxy* table = &column.Table();
@@ -32,7 +32,6 @@ NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
       return named;
     }
   }
-  bool has_query = false;
   const auto add = [&](TnxSqlNode& node) {
     has_query = has_query || FastCast<TnxSqlRootNode>(&node) != nullptr;
     auto* name = has_query ? nullptr : FastCast<TnxSqlFieldRef>(&node);
@@ -59,7 +58,9 @@ NamedTables::NamedTables(TnxSqlContext& context, std::span<TnxSqlTableProxy* con
   for (const Factors& term : terms) {
     for (TnxSqlCondFactor* factor : term) {
       CheckThreadTimeout();
-      named_.emplace(factor, TablesIn(context, *factor, joined));
+      bool has_query = false;
+      named_.emplace(factor, TablesIn(context, *factor, joined, has_query));
+      have_queries_ = have_queries_ || has_query;
     }
   }
 }

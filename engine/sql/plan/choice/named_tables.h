@@ -22,9 +22,12 @@ class NamedTables {
     return named_.at(&factor);
   }
   [[nodiscard]] bool Names(const TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) const;
+  // True if any of the factors holds a subquery.
+  [[nodiscard]] bool HaveQueries() const { return have_queries_; }
 
  private:
   std::unordered_map<const TnxSqlCondFactor*, Tables> named_;
+  bool have_queries_ = false;
 };
 
 }  // namespace nx

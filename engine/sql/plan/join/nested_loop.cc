@@ -1,14 +1,12 @@
 #include "engine/sql/plan/join/nested_loop.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <utility>
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/stack_room.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/costs.h"
-#include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/tree/sql_error.h"
 
 namespace nx {
@@ -16,102 +14,106 @@ namespace {
 
 using Terms = std::vector<Factors>;
 
-// Decides where each factor is tested: as soon as all tables that it names have a row.
-class FactorLevels {
- public:
-  // The innermost table is level 0.
-  FactorLevels(const NamedTables& named, std::span<TnxSqlTableProxy* const> tables,
-               const Terms& terms)
-      : terms_(terms) {
-    std::unordered_map<const TnxSqlTableProxy*, size_t> levels;
-    for (size_t level = 0; level < tables.size(); ++level) levels.emplace(tables[level], level);
-    for (const Factors& term : terms) {
-      std::vector<size_t>& of_term = levels_.emplace_back();
-      for (const TnxSqlCondFactor* factor : term) {
-        size_t innermost = tables.size() - 1;
-        for (const TnxSqlTableProxy* table : named.By(*factor))
-          innermost = std::min(innermost, levels.at(table));
-        of_term.push_back(innermost);
-      }
-    }
-  }
+std::vector<TnxSqlTableProxy*> TablesOf(std::span<const TnxSqlRowRange> ranges) {
+  std::vector<TnxSqlTableProxy*> tables;
+  for (const TnxSqlRowRange& range : ranges) tables.push_back(&range.Table());
+  return tables;
+}
 
-  // The part of the terms to test at this level. With several terms, a row may go on as long as one
-  // of them can still become true.
-  [[nodiscard]] Terms At(size_t level) const {
-    Terms here(terms_.size());
-    for (size_t term = 0; term < terms_.size(); ++term) {
-      for (size_t i = 0; i < terms_[term].size(); ++i) {
-        const size_t own = levels_[term][i];
-        if (level == own || (terms_.size() > 1 && level < own))
-          here[term].push_back(terms_[term][i]);
-      }
-    }
-    return here;
-  }
-
- private:
-  const Terms& terms_;
-  std::vector<std::vector<size_t>> levels_;  // of each factor
-};
+Terms WithFilters(Terms terms, const Factors& filters) {
+  if (!filters.empty()) terms.push_back(filters);
+  return terms;
+}
 
 }  // namespace
 
 TnxSqlRowRangeList::TnxSqlRowRangeList(TnxSqlContext& context, std::vector<TnxSqlRowRange> ranges,
                                        const Terms& terms, const Factors& filters,
-                                       InnerLoop::Use use) {
-  std::vector<TnxSqlTableProxy*> tables;
-  for (const TnxSqlRowRange& range : ranges) tables.push_back(&range.Table());
-  Terms all = terms;
-  all.push_back(filters);
-  const NamedTables named(context, tables, all);
-  const FactorLevels levels(named, tables, terms);
-  // The condition of an outer join tells which rows are partners, and never drops an outer row. So
-  // it is tested as a whole where the partners are found.
-  const auto own_terms_at = [&](size_t level) {
-    if (use.kind == InnerLoop::Kind::kInner) return levels.At(level);
-    return level == 0 ? terms : Terms(1);
+                                       InnerLoop::Use use)
+    : tables_(TablesOf(ranges)),
+      terms_(terms),
+      filters_(filters),
+      use_(use),
+      named_(context, tables_, WithFilters(terms, filters)),
+      ranges_(std::move(ranges)),
+      loops_(tables_.size() - 1) {
+  FindLevels();
+  for (TnxSqlTableProxy* table : std::span(tables_).subspan(1)) table->detach_batches = true;
+  PlanOutermost(context);
+}
+
+void TnxSqlRowRangeList::FindLevels() {
+  const auto level_of = [&](const TnxSqlTableProxy* table) {
+    return static_cast<size_t>(std::ranges::find(tables_, table) - tables_.begin());
   };
-  // Filters come before the terms. In "z = 0 OR a / z > 1", a row that a filter behind "z = 0"
-  // refuses would go on to the division. A filter that may fail itself is tested last, or never.
-  const auto terms_at = [&](size_t level) {
-    Terms here = own_terms_at(level);
-    Factors first;
-    for (TnxSqlCondFactor* filter : filters) {
-      if (!named.Names(*filter, *tables[level])) continue;
-      if (!filter->MayFail()) {
-        first.push_back(filter);
-      } else if (here.size() == 1) {
-        here.front().push_back(filter);
-      }
+  for (const Factors& term : terms_) {
+    std::vector<size_t>& levels = levels_.emplace_back();
+    for (const TnxSqlCondFactor* factor : term) {
+      size_t innermost = tables_.size() - 1;
+      for (const TnxSqlTableProxy* table : named_.By(*factor))
+        innermost = std::min(innermost, level_of(table));
+      levels.push_back(innermost);
     }
-    for (Factors& term : here) term.insert(term.begin(), first.begin(), first.end());
-    return here;
-  };
-  const size_t outermost = tables.size() - 1;
-  for (size_t level = 0; level < outermost; ++level) {
-    loops_.push_back(std::make_unique<InnerLoop>(context, std::move(ranges[level]), terms_at(level),
-                                                 named, use));
-    tables[level + 1]->detach_batches = true;
   }
-  const Terms own = terms_at(outermost);
+}
+
+void TnxSqlRowRangeList::PlanOutermost(TnxSqlContext& context) {
+  TnxSqlRowRange& range = ranges_.back();
+  const Terms own = TermsAt(tables_.size() - 1);
   const InnerLoop::Use repeated{InnerLoop::Kind::kInner, /*repeated=*/true};
-  if (use.repeated && context.optimize &&
-      InnerPlan::Make(context, ranges.back(), own, named, repeated).ReplacesScans()) {
-    loops_.push_back(
-        std::make_unique<InnerLoop>(context, std::move(ranges.back()), own, named, repeated));
+  if (use_.repeated && context.optimize &&
+      InnerPlan::Make(context, range, own, named_, repeated).ReplacesScans()) {
+    loops_.push_back(std::make_unique<InnerLoop>(context, std::move(range), own, named_, repeated));
     return;
   }
-  outermost_.emplace(std::move(ranges.back()));
+  outermost_.emplace(std::move(range));
   filter_ = RangeFilter(*outermost_, own);
-  if (loops_.empty() && filter_.IsDecidedByRange()) outermost_->LeadsToSink();
+  if (loops_.empty()) {
+    if (filter_.IsDecidedByRange()) outermost_->LeadsToSink();
+    return;
+  }
+  if (!named_.HaveQueries()) return;
   // A range by the values of a subquery needs them before its first row.
   const bool needs_query =
       std::ranges::any_of(outermost_->RelationSegments(),
                           [](const auto* segment) { return HoldsQuery(*segment->primary.factor); });
   Terms without_queries = Having(own, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
-  if (!loops_.empty() && !needs_query && without_queries != own)
+  if (!needs_query && without_queries != own)
     without_queries_ = RowFilter(std::move(without_queries));
+}
+
+// Filters come before the terms. In "z = 0 OR a / z > 1", a row that a filter behind "z = 0"
+// refuses would go on to the division. A filter that may fail itself is tested last, or never.
+Terms TnxSqlRowRangeList::TermsAt(size_t level) const {
+  Terms here = OwnTermsAt(level);
+  Factors first;
+  for (TnxSqlCondFactor* filter : filters_) {
+    if (!named_.Names(*filter, *tables_[level])) continue;
+    if (!filter->MayFail()) {
+      first.push_back(filter);
+    } else if (here.size() == 1) {
+      here.front().push_back(filter);
+    }
+  }
+  if (!first.empty()) {
+    for (Factors& term : here) term.insert(term.begin(), first.begin(), first.end());
+  }
+  return here;
+}
+
+Terms TnxSqlRowRangeList::OwnTermsAt(size_t level) const {
+  // The condition of an outer join tells which rows are partners, and never drops an outer row. So
+  // it is tested as a whole where the partners are found.
+  if (use_.kind != InnerLoop::Kind::kInner) return level == 0 ? terms_ : Terms(1);
+  // With several terms, a row may go on as long as one of them can still become true.
+  Terms here(terms_.size());
+  for (size_t term = 0; term < terms_.size(); ++term) {
+    for (size_t i = 0; i < terms_[term].size(); ++i) {
+      const size_t own = levels_[term][i];
+      if (level == own || (terms_.size() > 1 && level < own)) here[term].push_back(terms_[term][i]);
+    }
+  }
+  return here;
 }
 
 bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
@@ -123,14 +125,14 @@ bool TnxSqlRowRangeList::Iterate(PlanRun& run, RowSink sink) {
   };
   if (loops_.empty()) return outermost_->Scan(run, filter);
 
-  for (const auto& loop : loops_) loop->Begin(run);
+  begun_ = loops_.size();
   const ScopeExit end([&] {
-    for (const auto& loop : loops_) loop->End();
+    for (size_t level = begun_; level < loops_.size(); ++level) loops_[level]->End();
   });
   if (!run.one_by_one && HasNoCombination(run)) return true;
   if (!(outermost_ ? outermost_->Scan(run, filter) : descend(RowBatch{{}, 1}, FirstRows(1))))
     return false;
-  for (size_t level = loops_.size(); level-- > 0;) {
+  for (size_t level = loops_.size(); level-- > begun_;) {
     const auto next = [&](const RowBatch& batch, RowSet rows) {
       return Descend(run, level, batch, rows, sink);
     };
@@ -149,14 +151,14 @@ bool TnxSqlRowRangeList::HasNoCombination(PlanRun& run) {
   const double outer_rows = outermost_ && !outermost_->Relation()
                                 ? outermost_->Table().GetRecordCount(/*estimate=*/true)
                                 : 0;
-  if (!run.reads_elsewhere && !IsFarCheaper(kCostOfSample, outer_rows)) return false;
-  if (std::ranges::any_of(loops_,
-                          [&](const auto& loop) { return loop->HasNoRow(run, outer_rows); }))
-    return true;
-  if (!run.reads_elsewhere || !without_queries_) return false;
+  if (!named_.HaveQueries() && !IsFarCheaper(kCostOfSample, outer_rows)) return false;
+  for (size_t level = loops_.size(); level-- > 0;) {
+    if (LoopAt(run, level).HasNoRow(run, outer_rows)) return true;
+  }
+  if (!without_queries_) return false;
   // Cheap subqueries may leave no row. Then a larger table would be kept in vain for this look.
   constexpr double kMostCost = 1'000'000;  // a hundredth of a second
-  if (CostOfKeeping(loops_.back()->Range().Table().GetRecordCount(/*estimate=*/true)) > kMostCost)
+  if (CostOfKeeping(tables_[loops_.size() - 1]->GetRecordCount(/*estimate=*/true)) > kMostCost)
     return false;
   const ScopeExit restore(
       [&run, before = std::exchange(run.wants_few, true)] { run.wants_few = before; });
@@ -183,9 +185,22 @@ bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& bat
                                  RowSink sink) {
   if (level == 0) return sink(batch, rows);
   if (!HasStackRoom()) RaiseStatementError("Too many tables are joined");
-  return loops_[level - 1]->Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {
+  return LoopAt(run, level - 1).Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {
     return Descend(run, level - 1, joined, all, sink);
   });
+}
+
+InnerLoop& TnxSqlRowRangeList::LoopAt(PlanRun& run, size_t level) {
+  std::unique_ptr<InnerLoop>& loop = loops_[level];
+  if (level < begun_) {
+    if (loop == nullptr) {
+      loop = std::make_unique<InnerLoop>(run.context, std::move(ranges_[level]), TermsAt(level),
+                                         named_, use_);
+    }
+    loop->Begin(run);
+    begun_ = level;
+  }
+  return *loop;
 }
 
 }  // namespace nx

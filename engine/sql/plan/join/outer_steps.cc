@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "engine/base/scope_exit.h"
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/choice/planner.h"
 #include "engine/sql/plan/join/inner_loop.h"
@@ -133,6 +134,9 @@ void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& oute
 }
 
 void OuterSteps::Begin(PlanRun& run) {
+  // Join must hand out all combinations, since nothing calls the loops' Finish.
+  const ScopeExit restore(
+      [&run, before = std::exchange(run.any_order, false)] { run.any_order = before; });
   for (const Step& step : steps_) {
     for (const auto& loop : step.loops) loop->Begin(run);
   }
