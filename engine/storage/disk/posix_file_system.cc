@@ -21,6 +21,7 @@
 #include <utility>
 
 #include "engine/storage/disk/file_fault.h"
+#include "engine/storage/disk/missing_names.h"
 
 namespace nx {
 namespace {
@@ -331,12 +332,17 @@ int ForEachEntry(const std::string& folder, Visit visit) {
 // several such entries, returns the first in byte order.
 std::optional<std::string> FindEntry(const fs::path& folder, const std::string& name) {
   if (Look(folder / name)) return name;
+  static MissingNames missing;
+  std::optional<struct stat> unchanged = Look(folder);
+  if (unchanged && missing.Has(folder / name, *unchanged)) return std::nullopt;
+  if (unchanged && !MissingNames::ShowsNextChange(*unchanged)) unchanged.reset();
   std::optional<std::string> found;
   const int error = ForEachEntry(folder, [&](const dirent& entry) {
     const std::string_view candidate = entry.d_name;
     if (SameName(candidate, name) && (!found || candidate < *found)) found = candidate;
   });
   if (error != 0 && FaultOf(error) != FileFault::kAbsent) RaiseNotLookedFor(folder / name, error);
+  if (unchanged && !found) missing.Add(folder / name, *unchanged);
   return found;
 }
 

@@ -130,6 +130,14 @@ TEST_F(PosixFileSystemTest, FindsNamesWithoutRegardToCase) {
             ErrorCode::kFileDeleteFailed);
 }
 
+TEST_F(PosixFileSystemTest, FindsANewFileWhoseNameWasMissing) {
+  const auto asked_until = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
+  while (std::chrono::steady_clock::now() < asked_until)
+    ASSERT_EQ(system_.FindName(folder_ / "marks"), std::nullopt);
+  Touch("Marks");
+  EXPECT_EQ(system_.FindName(folder_ / "marks"), folder_ / "Marks");
+}
+
 // With no descriptor left no folder can be listed.
 TEST_F(PosixFileSystemTest, ANameThatCannotBeLookedForIsNotAbsent) {
 #ifdef __SANITIZE_ADDRESS__
