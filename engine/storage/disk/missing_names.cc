@@ -19,9 +19,11 @@ nanoseconds ChangeTime(const struct stat& folder) {
 }  // namespace
 
 bool MissingNames::ShowsNextChange(const struct stat& folder) {
-  constexpr std::chrono::milliseconds kLongestTick{50};
+  // Some file systems only keep whole seconds, or every other one.
+  const nanoseconds tick =
+      folder.st_ctim.tv_nsec == 0 ? seconds(2) : nanoseconds(std::chrono::milliseconds(50));
   const nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
-  return now - ChangeTime(folder) > kLongestTick;
+  return now - ChangeTime(folder) > tick;
 }
 
 bool MissingNames::Has(const std::string& path, const struct stat& folder) {

@@ -15,7 +15,7 @@ namespace nx {
 class MissingNames {
  public:
   // False if the folder has changed so lately that its next change may get the same time. The
-  // system's clock for files ticks slowly.
+  // clock for files ticks slowly.
   static bool ShowsNextChange(const struct stat& folder);
 
   // `folder` is the present status of the folder that `path` is in.
