@@ -53,6 +53,14 @@ TEST_F(QueryCost, AViewIsReadThroughTheIndicesOfItsTables) {
   ExpectFewRows("SELECT kind FROM later WHERE id = 70", 1);
 }
 
+TEST_F(QueryCost, AListNarrowsAnIndexBesideEqualities) {
+  Sql("CREATE TABLE days (kind INT, n INT); INSERT INTO days SELECT MOD(n, 2), n FROM numbers;"
+      "CREATE INDEX by_kind ON days (kind, n)");
+  ExpectFewRows("SELECT * FROM days WHERE kind = 1 AND (n = 7 OR n = 9 OR n = 10)", 2);
+  ExpectFewRows("SELECT * FROM days WHERE kind IN (0, 1) AND n = 9", 1);
+  ExpectFewRows("SELECT * FROM days WHERE kind = 1 AND n IN (7, 9) ORDER BY n DESC", 2);
+}
+
 TEST_F(QueryCost, MinAndMaxReadOneRowEach) {
   ExpectFewRows("SELECT MIN(id), MAX(id) - MIN(kind) FROM t", 3);
 }

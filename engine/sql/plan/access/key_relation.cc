@@ -39,7 +39,9 @@ size_t TnxSqlKeyRelation::EqualKeyDepth() const {
 }
 
 bool TnxSqlKeyRelation::FindsEqualKeys() const {
-  return segments.size() == key.size() && segments.back().primary.operation == SqlOperator::kEqual;
+  return segments.size() == key.size() && std::ranges::all_of(segments, [](const auto& segment) {
+           return segment.primary.operation == SqlOperator::kEqual;
+         });
 }
 
 bool TnxSqlKeyRelation::DependsOnTable(TnxSqlContext& context,

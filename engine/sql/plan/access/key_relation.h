@@ -48,9 +48,9 @@ struct TnxSqlKeyRelationSegmentData {
   std::optional<KeyFactor> secondary = std::nullopt;  // on the same column
 };
 
-// How some factors of a term narrow an index. They give "=" for its first segments; the last
-// segment used may have any operator. On an index of (class, birthday), "class = 7 AND birthday >
-// ?" uses two. Stays valid when other indices of the table change.
+// How some factors of a term narrow an index. They give "=" for its first segments, or IN for one
+// of these; the last segment used may have any operator. On an index of (class, birthday), "class =
+// 7 AND birthday > ?" uses two. Stays valid when other indices of the table change.
 struct TnxSqlKeyRelation {
   // Makes a relation without segments.
   explicit TnxSqlKeyRelation(const IndexInfo& index);

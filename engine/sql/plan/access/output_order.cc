@@ -81,6 +81,16 @@ void LogIndex(StatementLog& log, const TnxSqlTableProxy& table, size_t number,
   log.Log("({})", segments);
 }
 
+// True if the relation has texts behind IN. These would have to be sorted exactly as the index
+// sorts them.
+bool ListsTexts(const TnxSqlKeyRelation& relation) {
+  return std::ranges::any_of(relation.segments, [](const auto& segment) {
+    const TnxFieldType type = segment.primary.column->GetType();
+    return segment.primary.operation == SqlOperator::kIn && !IsNumericFieldType(type) &&
+           !IsDateTimeFieldType(type);
+  });
+}
+
 }  // namespace
 
 bool SortsValuesAs(const TnxSqlIndexSegmentInfo& segment, const OrderKey& key) {
@@ -175,12 +185,7 @@ std::optional<Direction> DirectionOfOrder(const IndexInfo& index, std::span<cons
 
 std::optional<IndexOrder> CheckPlanOrder(StatementLog& log, const TnxSqlKeyRelation& relation,
                                          std::span<const OrderKey> order, size_t least_keys) {
-  // The values behind IN would have to be sorted exactly as the index sorts its texts.
-  const KeyFactor& first = relation.segments.front().primary;
-  const TnxFieldType type = first.column->GetType();
-  if (first.operation == SqlOperator::kIn && !IsNumericFieldType(type) &&
-      !IsDateTimeFieldType(type))
-    return std::nullopt;
+  if (ListsTexts(relation)) return std::nullopt;
   StatementLog silent;
   const auto match = Match(silent, relation.key, order, relation.segments.size(), 0, least_keys);
   if (match && match->keys == order.size()) {
@@ -195,7 +200,7 @@ std::optional<IndexOrder> CheckOrderBehindEqualKeys(const TnxSqlRowRange& range,
                                                     bool first_rows, size_t least_keys) {
   const TnxSqlKeyRelation& relation = *range.Relation();
   const size_t equal = range.EqualSegments();
-  if (equal == 0) return std::nullopt;
+  if (equal == 0 || ListsTexts(relation)) return std::nullopt;
   const size_t ranged = relation.segments.size() - equal;
   StatementLog silent;
   return Match(silent, std::span(relation.key).subspan(equal), order, ranged,

@@ -118,6 +118,7 @@ TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
   if (!relation_) return;
   for (const auto& [primary, secondary] : relation_->segments) {
     const TnxSqlIndexSegmentInfo& info = relation_->key[segments_.size()];
+    if (primary.operation == SqlOperator::kIn) listed_ = segments_.size();
     Segment& segment = segments_.emplace_back(Segment{{context, primary, info}, std::nullopt});
     if (secondary && !primary.IsEquality() && secondary->operation != SqlOperator::kIn)
       segment.secondary.emplace(context, *secondary, info);
@@ -164,13 +165,11 @@ bool TnxSqlRowRange::Decides(const TnxSqlCondFactor& factor) const {
 }
 
 bool TnxSqlRowRange::ReadsOneRange() const {
-  return HasOwnIndex() && !sorts_ && !(order_ && !order_->nulls_first.empty()) &&
-         segments_.front().primary.Key().operation != SqlOperator::kIn;
+  return HasOwnIndex() && !sorts_ && !(order_ && !order_->nulls_first.empty()) && !listed_;
 }
 
 bool TnxSqlRowRange::GivesRowsAsRead() const {
-  return !HasAlternatives() && (!sorts_ || order_) &&
-         (!relation_ || segments_.front().primary.Key().operation != SqlOperator::kIn);
+  return !HasAlternatives() && (!sorts_ || order_) && !listed_;
 }
 
 bool TnxSqlRowRange::Scan(PlanRun& run, Take take) {
@@ -225,14 +224,14 @@ bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
     std::vector<Variant> no_values;
     return ReadApart(run, take, false, no_values, 0);
   }
-  if (segments_.front().primary.Key().operation == SqlOperator::kIn) return ScanIn(run, take);
+  if (listed_) return ScanIn(run, take);
   bool exact = false;
   bool empty = false;
   const bool narrowed = TryArguments(run.context, *relation_, [&] {
     if (!apart && SetIntegerRange(run.context)) {
       exact = integer_ranges_->AreExact();
     } else {
-      empty = !SetRange(run.context, std::nullopt, exact);
+      empty = !SetRange(run.context, nullptr, exact);
     }
   });
   if (empty) return true;
@@ -321,7 +320,7 @@ std::optional<Variant> TnxSqlRowRange::FindNextValue(const std::vector<Variant>&
 
 bool TnxSqlRowRange::FindsOneValue(TnxSqlContext& context) {
   if (!guarded_) guarded_ = MayBeGuarded(context, *relation_);
-  if (*guarded_) return false;
+  if (*guarded_ || listed_) return false;
   SelectIndex();
   const ScopeExit reset([&] { table_->ResetRange(); });
   return std::ranges::all_of(segments_, [&](Segment& segment) {
@@ -353,11 +352,10 @@ uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
   }
   if (!SelectIndex()) return table_->GetRecordCount(/*estimate=*/true);
   const ScopeExit reset([&] { table_->ResetRange(); });
-  if (segments_.front().primary.Key().operation == SqlOperator::kIn) return EstimateIn(run.context);
+  if (listed_) return EstimateIn(run.context);
   bool exact = false;
   bool empty = false;
-  TryArguments(run.context, *relation_,
-               [&] { empty = !SetRange(run.context, std::nullopt, exact); });
+  TryArguments(run.context, *relation_, [&] { empty = !SetRange(run.context, nullptr, exact); });
   return empty ? 0 : table_->GetRecordCount(/*estimate=*/true);
 }
 
@@ -366,7 +364,7 @@ uint32_t TnxSqlRowRange::Estimate(PlanRun& run) {
 uint32_t TnxSqlRowRange::EstimateIn(TnxSqlContext& context) {
   constexpr size_t kMostSamples = 8;
   const uint32_t all = table_->GetRecordCount(/*estimate=*/true);
-  KeyBounds& bounds = segments_.front().primary;
+  KeyBounds& bounds = segments_[*listed_].primary;
   const auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(bounds.Key().argument);
   if (list == nullptr) return all;
   const size_t count = list->items.Count();
@@ -376,8 +374,8 @@ uint32_t TnxSqlRowRange::EstimateIn(TnxSqlContext& context) {
     for (size_t i = 0; i < samples; ++i) {
       bool exact = false;
       const Variant value = list->items[i * count / samples].GetValue(context);
-      if (SetRange(context, bounds.For(value), exact))
-        found += table_->GetRecordCount(/*estimate=*/true);
+      const AcceptedKeys keys = bounds.For(value);
+      if (SetRange(context, &keys, exact)) found += table_->GetRecordCount(/*estimate=*/true);
     }
   });
   return known ? static_cast<uint32_t>(std::min<uint64_t>(found * count / samples, all)) : all;
@@ -424,15 +422,14 @@ AcceptedKeys TnxSqlRowRange::Evaluate(TnxSqlContext& context, Segment& segment) 
   return keys;
 }
 
-bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<AcceptedKeys> first,
-                              bool& exact) {
+bool TnxSqlRowRange::SetRange(TnxSqlContext& context, const AcceptedKeys* listed, bool& exact) {
   // An automatic index has copies of the keys, and others may have changed the rows since.
   exact = HasOwnIndex();
   starts_.clear();
   KeyInterval last;
   while (starts_.size() < segments_.size()) {
-    AcceptedKeys keys =
-        first ? *std::exchange(first, std::nullopt) : Evaluate(context, segments_[starts_.size()]);
+    const size_t number = starts_.size();
+    AcceptedKeys keys = number == listed_ ? *listed : Evaluate(context, segments_[number]);
     if (keys.nothing) return false;
     exact = exact && keys.exact;
     if (!keys.interval.IsPoint()) {
@@ -446,7 +443,7 @@ bool TnxSqlRowRange::SetRange(TnxSqlContext& context, std::optional<AcceptedKeys
 }
 
 bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
-  KeyBounds& bounds = segments_.front().primary;
+  KeyBounds& bounds = segments_[*listed_].primary;
   BlockCache& cache = table_->Database().Cache();
   if (!in_values_) in_values_ = std::make_unique<TnxSqlUniqueVariantList>(cache, ValueOrder());
   const ScopeExit clear([&] { in_values_->Clear(); });
@@ -464,14 +461,18 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
     return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, exact); });
   };
   const bool backward =
-      order_ && relation_->key.front().ascending != (order_->direction == Direction::kForward);
+      order_ && relation_->key[*listed_].ascending != (order_->direction == Direction::kForward);
   for (uint64_t i = 0; i < values.Count(); ++i) {
     CheckThreadTimeout();
+    const AcceptedKeys keys = bounds.For(values.Get(backward ? values.Count() - 1 - i : i));
     bool exact = false;
-    if (SetRange(run.context, bounds.For(values.Get(backward ? values.Count() - 1 - i : i)),
-                 exact) &&
-        !Read(run, *all_exact ? take : take_new, exact))
-      return false;
+    bool empty = false;
+    const auto set_range = [&] { empty = !SetRange(run.context, &keys, exact); };
+    if (!TryArguments(run.context, *relation_, set_range)) return Read(run, take, false);
+    if (empty) continue;
+    // Several keys in an earlier segment make one range of all listed values.
+    if (starts_.size() < *listed_) return Read(run, take, false);
+    if (!Read(run, *all_exact ? take : take_new, exact)) return false;
   }
   return true;
 }

@@ -97,9 +97,10 @@ class TnxSqlRowRange {
   bool ScanSorted(PlanRun& run, Take take);
   // The reference numbers of the rows; nothing when they are too many to be sorted.
   std::optional<std::vector<RefNr>> FindRefs(PlanRun& run);
-  // Returns false when the range can't have any row. Segments behind the first one that has several
-  // keys don't narrow the range.
-  bool SetRange(TnxSqlContext& context, std::optional<AcceptedKeys> first, bool& exact);
+  // `listed` are the keys for one of the values behind IN; null without an IN. Returns false when
+  // the range can't have any row. Segments behind the first one that has several keys don't narrow
+  // the range.
+  bool SetRange(TnxSqlContext& context, const AcceptedKeys* listed, bool& exact);
   bool SetIntegerRange(TnxSqlContext& context);
   static AcceptedKeys Evaluate(TnxSqlContext& context, Segment& segment);
   bool ScanIn(PlanRun& run, Take take);
@@ -130,6 +131,7 @@ class TnxSqlRowRange {
   bool keys_only_ = false;
   bool leads_to_sink_ = false;
   std::vector<Segment> segments_;
+  std::optional<size_t> listed_;  // the segment that has an IN, for whose values ranges are read
   size_t equal_segments_ = 0;
   bool finds_one_row_ = false;   // a range that is exact has one row at most
   std::optional<bool> guarded_;  // the answer of MayBeGuarded, once it was asked

@@ -16,26 +16,42 @@ namespace {
 using Key = JoinTerm::Key;
 using Keys = JoinTerm::Keys;
 
+// True if an IN may take part in a relation of several segments, since it has few values.
+bool ListsFewValues(const Key& key) {
+  constexpr size_t kFewValues = 8;
+  const auto* list = dynamic_cast<TnxSqlSimpleExpressionList*>(key.argument);
+  return list != nullptr && list->items.Count() <= kFewValues;
+}
+
+// One segment may have an IN, as in "class = 7 AND kind IN (1, 2)", unless an outer row gives the
+// other values: a hash can't find the partners of many rows then.
 TnxSqlKeyRelation BuildRelation(const Keys& keys, const Key& first, const IndexInfo& index,
                                 RelationSearch::FollowTest may_follow) {
   const auto find_next = [&](int32_t field, const KeyFactor& taken) {
     const auto found = std::ranges::find_if(keys, [&](const Key& key) {
       return key.column->Number() == field && key.factor != taken.factor && may_follow(first, key);
     });
-    return found == keys.end() ? std::nullopt : std::optional<KeyFactor>(*found);
+    return found == keys.end() ? nullptr : &*found;
   };
   TnxSqlKeyRelation relation(index);
   relation.segments.push_back({first});
-  while (relation.segments.back().primary.operation == SqlOperator::kEqual) {
+  bool has_list = first.operation == SqlOperator::kIn;
+  bool names_outer_row = first.NamesOuterRow();
+  while (relation.segments.back().primary.IsEquality()) {
     if (relation.segments.size() == index.segments.size()) return relation;
     const TnxSqlIndexSegmentInfo& segment = index.segments[relation.segments.size()];
-    const auto next = find_next(segment.field, first);
-    if (!next || next->operation == SqlOperator::kIn || (!next->same_case && !segment.ignore_case))
-      return relation;
+    const Key* next = find_next(segment.field, first);
+    if (next == nullptr || (!next->same_case && !segment.ignore_case)) return relation;
+    const bool lists = next->operation == SqlOperator::kIn;
+    if (lists && (has_list || !ListsFewValues(*next))) return relation;
+    has_list |= lists;
+    names_outer_row |= next->NamesOuterRow();
+    if (has_list && names_outer_row) return relation;
     relation.segments.push_back({*next});
   }
   TnxSqlKeyRelationSegmentData& last = relation.segments.back();
-  last.secondary = find_next(last.primary.column->Number(), last.primary);
+  if (const Key* other = find_next(last.primary.column->Number(), last.primary))
+    last.secondary = *other;
   return relation;
 }
 
