@@ -108,6 +108,8 @@ TEST(SimplificationTest, GivesTheseConditions) {
            std::pair{"NOT (NOT (NOT a = 1))", "a <> 1"},
            {"NOT (a NOT BETWEEN 1 AND 5) AND NOT b", "a >= 1 AND a <= 5 AND b = FALSE"},
            {"a AND (b OR c)", "b AND a OR c AND a"},
+           {"a AND (b = 1 OR 2 = b OR b = 1)", "b IN (1, 2) AND a"},
+           {"a AND (b = 1 OR b = 'x')", "b = 1 AND a OR b = 'x' AND a"},
            {"a AND (b OR c LIKE '%x')", "a AND (b OR c LIKE '%x')"},
            {"(a) AND (b) OR (c) AND d OR e", "e OR c AND d OR b AND a"},
            {"(a OR b) AND (c OR d)", "c AND a OR d AND a OR c AND b OR d AND b"},

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/sql/condition/listed_values.h"
 #include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/function_call.h"
 
@@ -115,8 +116,9 @@ class Distribution {
 
   bool MayOpenNext(const Draft& draft) {
     TnxSqlCondExp& nested = *Bracketed(*draft.NextBrackets());
-    const size_t more = nested.terms.Count() - 1;
     const bool alone = draft.GetFactors().size() == 1;
+    if (!alone) ListValues(context_, nested);
+    const size_t more = nested.terms.Count() - 1;
     if (alone && more == 0) return true;
     if (nested.HasExpensiveFactor(context_) || (!alone && nested.MayFail())) return false;
     if (alone || more == 0) return true;

@@ -6,6 +6,7 @@
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/is_predicate.h"
 #include "engine/sql/condition/like_predicate.h"
+#include "engine/sql/condition/listed_values.h"
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/expression/builtin_functions.h"
 #include "engine/sql/expression/cast.h"
@@ -68,7 +69,7 @@ bool IsFlat(const TnxSqlJoinTableExp* join) {
 }
 
 // Puts the two sides of each simple join in its place, and its condition into the WHERE.
-bool FlattenJoins(TnxSqlSELECT& select) {
+bool FlattenJoins(TnxSqlContext& context, TnxSqlSELECT& select) {
   Children<TnxSqlTableRef>& items = select.from->items;
   bool changed = false;
   for (size_t i = 0; i < items.Count();) {
@@ -82,7 +83,9 @@ bool FlattenJoins(TnxSqlSELECT& select) {
     const std::unique_ptr<TnxSqlTableRef> item = items.Take(i);
     items.Insert(i, join->right.Take());
     items.Insert(i, join->left.Take());
-    if (join->on) AddToEachTerm(select, join->on->terms[0]);
+    if (!join->on) continue;
+    if (select.where) ListValues(context, *select.where);
+    AddToEachTerm(select, join->on->terms[0]);
   }
   return changed;
 }
@@ -135,7 +138,7 @@ bool WrapTable(const TnxSqlSELECT& select) {
 
 bool Rewrite(TnxSqlContext& context, TnxSqlSELECT& select) {
   bool changed = select.selection->Simplify(context);
-  changed |= FlattenJoins(select) || select.from->Simplify(context);
+  changed |= FlattenJoins(context, select) || select.from->Simplify(context);
   changed |= select.where && select.where->Simplify(context);
   changed |= select.having && select.having->Simplify(context);
   if (changed || !select.where) return changed;

@@ -231,7 +231,7 @@ bool TnxSqlSELECT::ExpectCondition(TnxSqlContext& context, const LaterCondition&
   if (pushdown->Part() == nullptr && !pushdown->KnowsValues()) return false;
   // Groups that come from the keys of an index aren't tested for constants.
   const bool tests_all = pushdown->Covers(*later.condition) && !pushdown->KnowsValues();
-  sources_->RestrictBy(std::move(pushdown));
+  sources_->RestrictBy(context, std::move(pushdown));
   return tests_all;
 }
 

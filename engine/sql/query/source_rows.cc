@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/sql/condition/listed_values.h"
 #include "engine/sql/expression/aggregate.h"
 #include "engine/sql/plan/access/row_filter.h"
 #include "engine/sql/plan/choice/named_tables.h"
@@ -145,24 +146,31 @@ bool SourceRows::Owns(const TnxSqlFieldProxy& column) const {
 }
 
 void SourceRows::CombineConditions(TnxSqlContext& context) {
-  whole_condition_ = Restrict(static_cast<TnxSqlCondExp*>(select_.where.Get()), parts_.conditions);
-  for (FromParts::Outer& outer : parts_.outer) outer.condition = Restrict(nullptr, outer.on);
+  auto* const where = static_cast<TnxSqlCondExp*>(select_.where.Get());
+  whole_condition_ = Restrict(context, where, parts_.conditions);
+  for (FromParts::Outer& outer : parts_.outer)
+    outer.condition = Restrict(context, nullptr, outer.on);
   MakeJoinsInner(context);
   SplitCondition(context);
   if (last_condition_ != nullptr && JoinBehindOuterJoins(context)) SplitCondition(context);
 }
 
-void SourceRows::RestrictBy(std::unique_ptr<Pushdown> from_above) {
+void SourceRows::RestrictBy(TnxSqlContext& context, std::unique_ptr<Pushdown> from_above) {
   if (from_above->Part() != nullptr)
-    condition_ = Restrict(condition_, {{from_above->Part(), nullptr}});
+    condition_ = Restrict(context, condition_, {{from_above->Part(), nullptr}});
   from_above_.push_back(std::move(from_above));
 }
 
-TnxSqlCondExp* SourceRows::Restrict(TnxSqlCondExp* condition, const FromParts::Restrictions& by) {
+TnxSqlCondExp* SourceRows::Restrict(TnxSqlContext& context, TnxSqlCondExp* condition,
+                                    const FromParts::Restrictions& by) {
   if (by.empty()) return condition;
   TnxSqlCondExp& both = made_conditions_.Add(
       condition != nullptr ? Clone(*condition) : std::make_unique<TnxSqlCondExp>());
-  if (condition == nullptr) both.terms.Add();
+  if (condition == nullptr) {
+    both.terms.Add();
+  } else {
+    ListValues(context, both);
+  }
   for (const auto& [added, scope] : by | std::views::reverse) both.RestrictBy(*added, scope);
   return &both;
 }
@@ -196,7 +204,7 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
       continue;
     // Nothing tells whether the ON or what is merged already keeps rows away from the other.
     if (outer.condition->MayFail() && whole_condition_->MayFail()) continue;
-    whole_condition_ = Restrict(whole_condition_, {{outer.condition, nullptr}});
+    whole_condition_ = Restrict(context, whole_condition_, {{outer.condition, nullptr}});
     parts_.tables.insert(parts_.tables.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
   }

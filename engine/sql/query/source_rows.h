@@ -56,7 +56,7 @@ class SourceRows {
   // Null if there is none. Doesn't have what RestrictBy adds.
   [[nodiscard]] TnxSqlCondExp* WholeCondition() const { return whole_condition_; }
   // Adds what a query above lets the SELECT test.
-  void RestrictBy(std::unique_ptr<Pushdown> from_above);
+  void RestrictBy(TnxSqlContext& context, std::unique_ptr<Pushdown> from_above);
   // True if all rows pass this condition of a query above.
   [[nodiscard]] bool Tests(const TnxSqlCondExp& from_above) const;
   // Tells that the columns won't be read, as under EXISTS.
@@ -73,7 +73,8 @@ class SourceRows {
 
  private:
   // Returns a condition that is true where the given one, which may be null, and all others are.
-  TnxSqlCondExp* Restrict(TnxSqlCondExp* condition, const FromParts::Restrictions& by);
+  TnxSqlCondExp* Restrict(TnxSqlContext& context, TnxSqlCondExp* condition,
+                          const FromParts::Restrictions& by);
   void MakeJoinsInner(TnxSqlContext& context);
   // Returns false if there is nothing to change.
   bool JoinBehindOuterJoins(TnxSqlContext& context);
