@@ -1,6 +1,7 @@
 #include "engine/sql/condition/condition.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "engine/sql/condition/comparison.h"
@@ -181,9 +182,10 @@ TnxSqlCPContains* TnxSqlCondExp::GetContainsPredicate() {
 // a OR b and c OR d give a AND c OR a AND d OR b AND c OR b AND d.
 void TnxSqlCondExp::RestrictBy(const TnxSqlCondExp& other, TnxSqlNode* other_scope) {
   std::vector<std::unique_ptr<TnxSqlCondTerm>> product;
-  for (const auto& term : terms) {
+  for (Child<TnxSqlCondTerm>& term : terms) {
     for (const auto& added : other.terms) {
-      TnxSqlCondTerm& both = *product.emplace_back(nx::Clone(*term));
+      const bool last = &added == &*std::prev(other.terms.end());
+      TnxSqlCondTerm& both = *product.emplace_back(last ? term.Take() : nx::Clone(*term));
       // The new factors may keep away rows for which an old factor would fail. So they go before
       // it.
       size_t place = 0;

@@ -1,7 +1,10 @@
 #include "engine/sql/query/rewriting.h"
 
 #include <algorithm>
+#include <memory>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/condition/is_predicate.h"
@@ -51,14 +54,18 @@ TnxSqlJoinTableExp* BareJoin(const TnxSqlTableRef& item) {
   return item.query && item.query->join && item.alias.Empty() ? item.Join() : nullptr;
 }
 
-// Adds the factors of an ON to each term of the WHERE. They come after the WHERE's own factors, but
-// before any that may fail, since the ON may keep such rows away.
-void AddToEachTerm(TnxSqlSELECT& select, const TnxSqlCondTerm& added) {
+// Adds the factors of some ONs to each term of the WHERE. They come after the WHERE's own factors,
+// but before any that may fail, since an ON may keep such rows away.
+void AddToEachTerm(TnxSqlSELECT& select,
+                   std::span<const std::unique_ptr<TnxSqlCondExp>> conditions) {
   if (!select.where) (select.where = std::make_unique<TnxSqlCondExp>())->terms.Add();
   for (const auto& term : select.where->terms) {
     size_t place = 0;
-    while (place < term->factors.Count() && !term->factors[place].MayFail()) ++place;
-    for (const auto& factor : added.factors) term->factors.Insert(place++, Clone(*factor));
+    for (const auto& on : conditions) {
+      while (place < term->factors.Count() && !term->factors[place].MayFail()) ++place;
+      for (size_t i = 0; const auto& factor : on->terms[0].factors)
+        term->factors.Insert(place + i++, Clone(*factor));
+    }
   }
 }
 
@@ -71,6 +78,7 @@ bool IsFlat(const TnxSqlJoinTableExp* join) {
 // Puts the two sides of each simple join in its place, and its condition into the WHERE.
 bool FlattenJoins(TnxSqlContext& context, TnxSqlSELECT& select) {
   Children<TnxSqlTableRef>& items = select.from->items;
+  std::vector<std::unique_ptr<TnxSqlCondExp>> conditions;
   bool changed = false;
   for (size_t i = 0; i < items.Count();) {
     TnxSqlJoinTableExp* join = BareJoin(items[i]);
@@ -83,10 +91,11 @@ bool FlattenJoins(TnxSqlContext& context, TnxSqlSELECT& select) {
     const std::unique_ptr<TnxSqlTableRef> item = items.Take(i);
     items.Insert(i, join->right.Take());
     items.Insert(i, join->left.Take());
-    if (!join->on) continue;
-    if (select.where) ListValues(context, *select.where);
-    AddToEachTerm(select, join->on->terms[0]);
+    if (join->on) conditions.push_back(join->on.Take());
   }
+  if (conditions.empty()) return changed;
+  if (select.where) ListValues(context, *select.where);
+  AddToEachTerm(select, conditions);
   return changed;
 }
 

@@ -204,7 +204,9 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
       continue;
     // Nothing tells whether the ON or what is merged already keeps rows away from the other.
     if (outer.condition->MayFail() && whole_condition_->MayFail()) continue;
-    whole_condition_ = Restrict(context, whole_condition_, {{outer.condition, nullptr}});
+    if (whole_condition_ == select_.where.Get())
+      whole_condition_ = &made_conditions_.Add(Clone(*whole_condition_));
+    whole_condition_->RestrictBy(*outer.condition, nullptr);
     parts_.tables.insert(parts_.tables.end(), outer.tables.begin(), outer.tables.end());
     parts_.outer.erase(parts_.outer.begin() + static_cast<ptrdiff_t>(i));
   }
