@@ -126,6 +126,15 @@ class TnxSqlRowBuilder::Plan {
   RowsBuilt BuildRows(TnxSqlContext& context, const RowRequest& request, RowSink sink, bool logs);
 
  private:
+  // TOP with ORDER BY has two ways: to read in the order of an index until there are enough rows,
+  // or to find all rows, which the caller sorts. Estimates tell which one to try first, but may be
+  // wrong by far. So a way gives up after some rows. Then the other one may read four times as
+  // many.
+  struct Turn {
+    uint64_t run = 0;  // of the context
+    bool in_order = true;
+    uint64_t most_rows = 0;  // 0 as long as nothing was estimated
+  };
   // A table as it was when the plan was made.
   struct Table {
     TnxSqlTableProxy* proxy;
@@ -145,6 +154,15 @@ class TnxSqlRowBuilder::Plan {
   // Reads the first rows of an ORDER BY by OrderedRows. Returns false, without any row, if that
   // isn't possible or doesn't pay.
   bool RunInOrder(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor, RowSink sink);
+  // True if the standard join finds all rows so soon that an order wouldn't pay.
+  bool FindsAllSoon(PlanRun& run);
+  // Decides whether to read in order now.
+  bool TakesTurnInOrder(PlanRun& run, const RowRequest& request);
+  // If the way has given up, it's the other one's turn.
+  void EndTurn(const PlanRun& run, RowAcceptor& acceptor);
+  // Makes the plan of the standard join, unless there is one. Returns false if that needs more
+  // effort.
+  bool PlanStandardJoin(PlanRun& run, PlanEffort effort);
   void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor,
                        RowSink sink);
 
@@ -164,8 +182,9 @@ class TnxSqlRowBuilder::Plan {
   bool searches_partners_ = false;
   std::optional<OrderedRows> ordered_;  // for the last request
   std::optional<StandardJoin> standard_;
+  bool finds_all_soon_ = false;  // the standard join, since little effort was enough to plan it
   std::optional<OuterSteps> outer_;
-  uint64_t gave_up_run_ = 0;
+  Turn turn_;
 
   StatementLog no_log_;
 };
@@ -332,32 +351,78 @@ bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
   });
 }
 
-bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
-                                        RowAcceptor& acceptor, RowSink sink) {
-  const uint64_t context_run = run.context.Run();
-  if (request.sorted_keys == nullptr || full_text_ != nullptr || gave_up_run_ == context_run)
-    return false;
+bool TnxSqlRowBuilder::Plan::PlanStandardJoin(PlanRun& run, PlanEffort effort) {
+  if (standard_ && !standard_->SuitsValues(run)) standard_.reset();
+  if (standard_) return effort == PlanEffort::kFull || finds_all_soon_;
+  std::optional<std::vector<AccessPath>> paths;
+  if (expression_.condition != nullptr && optimize_) {
+    paths = AnalyzeRelations(run, expression_, filters_, effort);
+  } else if (effort == PlanEffort::kFull) {
+    paths.emplace();
+  }
+  if (!paths) return false;
+  standard_.emplace(run, expression_, filters_, *std::move(paths));
+  finds_all_soon_ = effort == PlanEffort::kLittle;
+  return true;
+}
+
+// For few rows, no second plan is made. A join of two tables has little to plan.
+bool TnxSqlRowBuilder::Plan::FindsAllSoon(PlanRun& run) {
+  return expression_.tables.size() > 2 && !run.one_by_one && !run.log.Logging() &&
+         PlanStandardJoin(run, PlanEffort::kLittle);
+}
+
+bool TnxSqlRowBuilder::Plan::TakesTurnInOrder(PlanRun& run, const RowRequest& request) {
+  if (turn_.run != run.context.Run()) turn_ = {run.context.Run()};
+  if (!turn_.in_order) return false;
+  if (turn_.most_rows == 0 && FindsAllSoon(run)) return turn_.in_order = false;
   if (!ordered_ || !ordered_->Serves(request) || run.log.Logging())
     ordered_.emplace(run, expression_, request);
-  if (!ordered_->IsWorthwhile(run)) return false;
+  if (!ordered_->CanRun(run)) {
+    turn_.most_rows = UINT64_MAX;
+    return turn_.in_order = false;
+  }
+  if (turn_.most_rows > 0) return true;
+  turn_.in_order = ordered_->IsWorthwhile(run);
+  turn_.most_rows = ordered_->RowsOfFirstTurn();
+  return turn_.in_order;
+}
+
+void TnxSqlRowBuilder::Plan::EndTurn(const PlanRun& run, RowAcceptor& acceptor) {
+  if (!run.gave_up) return;
+  acceptor.GiveUp();
+  turn_.in_order = !turn_.in_order;
+  turn_.most_rows *= kFarMoreRows;
+}
+
+bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
+                                        RowAcceptor& acceptor, RowSink sink) {
+  if (request.sorted_keys == nullptr || full_text_ != nullptr || !TakesTurnInOrder(run, request))
+    return false;
   const bool in_order = ordered_->SortedKeys() == request.order.size() && !request.only_different;
   if (!in_order) *request.sorted_keys = ordered_->SortedKeys();
   if (!acceptor.Begin(in_order)) return true;
-  if (!ordered_->Run(run, sink)) {
-    gave_up_run_ = context_run;
-    acceptor.GiveUp();
-  }
+  run.most_rows = turn_.most_rows;
+  ordered_->Run(run, sink);
+  EndTurn(run, acceptor);
   RestoreIndices();
   return true;
 }
 
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor, RowSink sink) {
-  if (standard_ && !standard_->SuitsValues(run)) standard_.reset();
-  if (!standard_) standard_.emplace(run, expression_, filters_);
+  PlanStandardJoin(run, PlanEffort::kFull);
   bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))
     return;
+  const bool takes_turns = !in_order && request.sorted_keys != nullptr && full_text_ == nullptr;
+  // A correlated subquery keeps what it has read for its next run.
+  if (takes_turns && !expression_.correlated) {
+    // Fewer rows cost less than another plan.
+    constexpr uint64_t kFewRows = 5000;
+    turn_.most_rows = std::max(turn_.most_rows, kFewRows * expression_.tables.size());
+    run.most_rows = turn_.most_rows;
+  }
   // The limit counts different rows. Only the sink can tell them apart, so the sink ends the
   // reading.
   if (in_order && request.only_different) {
@@ -372,7 +437,9 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
   if (wants_page && range && range->GivesRowsAsRead()) run.page = &acceptor.Page();
   run.only_read = request.only_read && !run.reads_elsewhere && range && range->ReadsOneRange();
   if (full_text_ == nullptr) {
-    if (acceptor.Begin(in_order)) standard_->Run(run, sink);
+    if (!acceptor.Begin(in_order)) return;
+    standard_->Run(run, sink);
+    EndTurn(run, acceptor);
   } else if (acceptor.Begin(request.order.empty())) {
     IterateFullText(run, *expression_.tables.front(), *full_text_, acceptor);
   }

@@ -582,6 +582,22 @@ TEST_F(QueryCost, AJoinThatWasPlannedForFewRowsBearsMany) {
   }
 }
 
+// The first run has one row, the second would have a million to sort.
+TEST_F(QueryCost, AJoinForAPageTurnsToAnIndexWhereRowsAreMany) {
+  Sql("CREATE TABLE w (id INT PRIMARY KEY, t INT); CREATE INDEX w_t ON w (t);"
+      "INSERT INTO w SELECT n, CASE WHEN n = 0 THEN 1 ELSE 2 END FROM numbers;"
+      "CREATE TABLE x (id INT PRIMARY KEY, t INT); CREATE INDEX x_t ON x (t);"
+      "INSERT INTO x SELECT id, t FROM w WHERE id < 100");
+  Query page(*database,
+             "SELECT TOP 2 w.id, x.id FROM t, w, x WHERE t.id = ? AND w.t = t.id AND x.t = t.id "
+             "ORDER BY w.id, x.id");
+  for (const auto& [id, expected] : {std::pair(1, "0,0"), std::pair(2, "1,1; 1,2")}) {
+    page.Execute({Variant(id)});
+    EXPECT_EQ(RowsText(page), expected);
+    EXPECT_LE(page.RecordsRead(), 1000);
+  }
+}
+
 TEST_F(QueryCost, AnIndexServesAnOrderByItsLaterColumns) {
   ExpectFewRows("SELECT TOP 3 code FROM t WHERE kind = 5 ORDER BY code DESC", 10);
   ExpectFewRows("SELECT TOP 5 id FROM t ORDER BY kind DESC, code DESC", 20);

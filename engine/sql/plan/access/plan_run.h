@@ -39,6 +39,12 @@ struct PlanRun {
   // A plan that has read more rows gives up, so that another way can be taken.
   uint64_t most_rows = UINT64_MAX;
   bool gave_up = false;
+
+  // Called when rows were read. Returns whether the plan goes on.
+  bool GoesOn() {
+    gave_up |= rows_read > most_rows;
+    return !gave_up;
+  }
 };
 
 constexpr bool PreservesFirst(JoinType type) {

@@ -487,8 +487,7 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
   if (finds_first && relation_ && !CallsFunction(run.context, *relation_)) exact = false;
   const auto count_and_take = [&](const RowBatch& batch) {
     run.rows_read += batch.count;
-    run.gave_up |= run.rows_read > run.most_rows;
-    return !run.gave_up && take(batch, batch.Rows(), exact);
+    return run.GoesOn() && take(batch, batch.Rows(), exact);
   };
   if (finds_first) return ReadRowsFoundFirst(count_and_take);
   const bool first_only = exact && (finds_one_row_ || (run.first_only && leads_to_sink_));

@@ -76,7 +76,10 @@ class Comparison {
              const std::vector<AccessPath>& by_rules)
       : run_(run), expression_(expression), terms_(terms), by_rules_(by_rules) {}
 
-  StrategyCosts Compare();
+  // Asks nothing but indices and a few rows. Returns nothing if the join costs so much that samples
+  // of its tables pay.
+  std::optional<StrategyCosts> CompareQuickly();
+  StrategyCosts CompareThoroughly();
 
  private:
   using Care = JoinCosts::Care;
@@ -88,9 +91,6 @@ class Comparison {
   [[nodiscard]] bool IsWorthPlanning(double cost) const {
     return IsFarCheaper(kCostOfSample, expression_.correlated ? kRunsOfSubquery * cost : cost);
   }
-  // Asks nothing but indices and a few rows. Returns nothing if the join costs so much that samples
-  // of its tables pay.
-  std::optional<StrategyCosts> CompareQuickly();
   void CompareOrders(StrategyCosts& found);
   void CompareAllTermsAtOnce(StrategyCosts& found);
 
@@ -102,6 +102,10 @@ class Comparison {
 };
 
 std::optional<StrategyCosts> Comparison::CompareQuickly() {
+  // A plain loop tests several terms at once, which no estimate for one term tells.
+  const bool by_terms = terms_.size() == 1 || !by_rules_.empty();
+  if (!by_terms || expression_.join_type != JoinType::kInner || expression_.correlated)
+    return std::nullopt;
   const double price = kCostOfSample * static_cast<double>(expression_.tables.size());
   StrategyCosts found;
   for (size_t i = 0; i < terms_.size(); ++i) {
@@ -120,12 +124,7 @@ std::optional<StrategyCosts> Comparison::CompareQuickly() {
   return found;
 }
 
-StrategyCosts Comparison::Compare() {
-  // A plain loop tests several terms at once, which no estimate for one term tells.
-  const bool by_terms = terms_.size() == 1 || !by_rules_.empty();
-  if (by_terms && expression_.join_type == JoinType::kInner && !expression_.correlated) {
-    if (auto found = CompareQuickly()) return *std::move(found);
-  }
+StrategyCosts Comparison::CompareThoroughly() {
   StrategyCosts found;
   CompareOrders(found);
   if (terms_.size() > 1 && IsWorthPlanning(found.usual)) CompareAllTermsAtOnce(found);
@@ -169,13 +168,18 @@ bool NeedsPlainLoop(const TableExpression& expression, const std::vector<AccessP
 }
 
 // Leaves the orders of the last two strategies in `costs`.
-Strategy Choose(PlanRun& run, const TableExpression& expression, std::span<const JoinTerm> terms,
-                const std::vector<AccessPath>& by_rules, StrategyCosts& costs) {
+std::optional<Strategy> Choose(PlanRun& run, const TableExpression& expression,
+                               std::span<const JoinTerm> terms,
+                               const std::vector<AccessPath>& by_rules, PlanEffort effort,
+                               StrategyCosts& costs) {
   if (NeedsPlainLoop(expression, by_rules)) return Strategy::kPlainLoop;
   const Strategy usual = by_rules.empty() ? Strategy::kPlainLoop : Strategy::kIndexRules;
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables)
     return usual;
-  costs = Comparison(run, expression, terms, by_rules).Compare();
+  Comparison comparison(run, expression, terms, by_rules);
+  std::optional<StrategyCosts> quick = comparison.CompareQuickly();
+  if (!quick && effort == PlanEffort::kLittle) return std::nullopt;
+  costs = quick ? *std::move(quick) : comparison.CompareThoroughly();
   if (!IsFarCheaper(std::min(costs.by_terms, costs.at_once.cost), costs.usual)) return usual;
   return costs.by_terms <= costs.at_once.cost ? Strategy::kCheapestOrders
                                               : Strategy::kAllTermsAtOnce;
@@ -217,15 +221,19 @@ bool SearchAlike(const TnxSqlKeyRelation& a, const TnxSqlKeyRelation& b) {
 
 }  // namespace
 
-std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
-                                         const TableFilters& filters) {
+std::optional<std::vector<AccessPath>> AnalyzeRelations(PlanRun& run,
+                                                        const TableExpression& expression,
+                                                        const TableFilters& filters,
+                                                        PlanEffort effort) {
   std::vector<JoinTerm> terms;
   for (const Factors& factors : TermsOf(expression.condition))
     terms.emplace_back(run.context, expression.tables, factors, expression.correlated);
   std::vector<AccessPath> by_rules = PlanByRules(run, expression, filters, terms);
   StrategyCosts costs;
+  const std::optional<Strategy> chosen = Choose(run, expression, terms, by_rules, effort, costs);
+  if (!chosen) return std::nullopt;
   std::vector<AccessPath> paths;
-  switch (Choose(run, expression, terms, by_rules, costs)) {
+  switch (*chosen) {
     case Strategy::kPlainLoop:
       break;
     case Strategy::kIndexRules:

@@ -6,11 +6,19 @@
 
 namespace nx {
 
+// How much may be spent on a plan.
+enum class PlanEffort : uint8_t {
+  kLittle,  // enough for a join that finds all of its rows soon
+  kFull,
+};
+
 // Finds how the tables are read: an access path for each term of the condition, or one for all
 // terms at once. Empty if a plain loop over the tables is best, which tests all terms for each
-// combination of rows.
-std::vector<AccessPath> AnalyzeRelations(PlanRun& run, const TableExpression& expression,
-                                         const TableFilters& filters);
+// combination of rows. Nothing if that takes more effort than allowed.
+std::optional<std::vector<AccessPath>> AnalyzeRelations(PlanRun& run,
+                                                        const TableExpression& expression,
+                                                        const TableFilters& filters,
+                                                        PlanEffort effort);
 
 // True if an OR branch after the first can raise an error. An earlier branch may be its guard, as
 // in "z = 0 OR a / z > 1".

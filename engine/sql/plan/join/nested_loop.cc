@@ -183,6 +183,7 @@ bool TnxSqlRowRangeList::HasNoCombination(PlanRun& run) {
 
 bool TnxSqlRowRangeList::Descend(PlanRun& run, size_t level, const RowBatch& batch, RowSet rows,
                                  RowSink sink) {
+  if (!run.GoesOn()) return false;
   if (level == 0) return sink(batch, rows);
   if (!HasStackRoom()) RaiseStatementError("Too many tables are joined");
   return LoopAt(run, level - 1).Join(run, batch, rows, [&](const RowBatch& joined, RowSet all) {

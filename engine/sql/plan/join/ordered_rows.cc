@@ -166,11 +166,13 @@ bool OrderedRows::Serves(const RowRequest& request) const {
   return wanted_ == request.skip + *request.limit && std::ranges::equal(order_, request.order);
 }
 
+bool OrderedRows::CanRun(PlanRun& run) {
+  return loops_ && (!reads_apart_ || loops_->Outermost().FindsOneValue(run.context));
+}
+
 bool OrderedRows::IsWorthwhile(PlanRun& run) {
-  if (!loops_) return false;
   if (std::exchange(run_, run.context.Run()) != run.context.Run()) Compare(run);
-  TnxSqlRowRange& range = loops_->Outermost();
-  return worthwhile_ && (!reads_apart_ || range.FindsOneValue(run.context));
+  return worthwhile_;
 }
 
 // Estimates what it costs to find all rows in any order. This means to read one table and search
@@ -206,20 +208,18 @@ void OrderedRows::Compare(PlanRun& run) {
   // The first row of the outermost table scans the tables without an index, the second keeps them.
   const double rows =
       2 * kept + (cost - keeping) / cost_of_row * static_cast<double>(tables_.size());
-  most_rows_ = is_narrow || !worthwhile_ ? UINT64_MAX : static_cast<uint64_t>(rows);
+  const bool is_bet = worthwhile_ && !is_narrow;
+  most_rows_ = static_cast<uint64_t>(std::clamp(is_bet ? rows : kFarMoreRows * rows, 1.0, 1e15));
 }
 
-bool OrderedRows::Run(PlanRun& run, RowSink sink) {
+void OrderedRows::Run(PlanRun& run, RowSink sink) {
   TnxSqlTableProxy& outermost = loops_->Outermost().Table();
   if (!index_.empty()) outermost.SetIndex(index_);
   if (common_range_) common_range_->Set(run.context, outermost);
   const ScopeExit reset([&] {
     if (common_range_) outermost.ResetRange();
   });
-  run.most_rows = most_rows_ == UINT64_MAX ? UINT64_MAX : run.rows_read + most_rows_;
   loops_->Iterate(run, sink);
-  run.most_rows = UINT64_MAX;
-  return !std::exchange(run.gave_up, false);
 }
 
 }  // namespace nx

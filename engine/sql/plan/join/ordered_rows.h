@@ -13,6 +13,9 @@
 
 namespace nx {
 
+// If one way has read too many rows, another one may read so many times as many.
+inline constexpr uint64_t kFarMoreRows = 4;
+
 // Finds the first rows of an ORDER BY by reading one table in the order of an index:
 //
 //   SELECT TOP 20 ... FROM orders o JOIN customers c ON c.id = o.customer ORDER BY o.id DESC
@@ -30,14 +33,16 @@ class OrderedRows {
 
   // True if the object was made for this order and as many rows.
   [[nodiscard]] bool Serves(const RowRequest& request) const;
-  // True if there is a way, and it is likely to cost less than to find all rows and sort them.
+  // True if there is a way.
+  bool CanRun(PlanRun& run);
+  // True if it is likely to cost less than to find all rows and sort them.
   bool IsWorthwhile(PlanRun& run);
+  // After how many rows the cheaper way turns out not to be the cheaper one.
+  [[nodiscard]] uint64_t RowsOfFirstTurn() const { return most_rows_; }
   // How many of the order's keys the rows are sorted by.
   [[nodiscard]] size_t SortedKeys() const { return sorted_keys_; }
 
-  // False when it gives up, since so few rows pass that another way costs less. What the sink has
-  // taken is of no use then.
-  bool Run(PlanRun& run, RowSink sink);
+  void Run(PlanRun& run, RowSink sink);
 
  private:
   void Plan(PlanRun& run);

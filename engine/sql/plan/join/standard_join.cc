@@ -47,16 +47,12 @@ TnxSqlRowRangeList PlainLoops(TnxSqlContext& context, const TableExpression& exp
 }  // namespace
 
 StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
-                           const TableFilters& filters)
-    : expression_(expression) {
+                           const TableFilters& filters, std::vector<AccessPath> paths)
+    : expression_(expression), optimized_(!paths.empty()) {
   TnxSqlContext& context = run.context;
   const std::vector<Factors> terms = TestedTermsOf(run, expression.condition);
   const auto kind =
       expression.join_type == JoinType::kInner ? InnerLoop::Kind::kInner : InnerLoop::Kind::kOuter;
-  std::vector<AccessPath> paths;
-  if (expression.condition != nullptr && context.optimize)
-    paths = AnalyzeRelations(run, expression, filters);
-  optimized_ = !paths.empty();
   const Factors later = context.optimize ? filters.OfLaterCondition() : Factors();
 
   if (!optimized_) {

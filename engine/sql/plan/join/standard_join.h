@@ -15,8 +15,10 @@ namespace nx {
 // last table outermost.
 class StandardJoin {
  public:
-  // Makes the plan. Expression and filters must outlive the object.
-  StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters);
+  // The paths come from AnalyzeRelations; without any, all terms are tested at once. Expression and
+  // filters must outlive the object.
+  StandardJoin(PlanRun& run, const TableExpression& expression, const TableFilters& filters,
+               std::vector<AccessPath> paths);
 
   // False if the run begins with far more rows than earlier ones have read in all, since a
   // parameter has another value. Then another order of the tables may be needed.
@@ -37,7 +39,7 @@ class StandardJoin {
   void RunOuterJoin(PlanRun& run, RowSink sink);
 
   const TableExpression& expression_;
-  bool optimized_ = false;                 // there are access paths
+  const bool optimized_;                   // there are access paths
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
   uint64_t most_read_ = 0;                 // by one run
   // Finds the remaining rows after a later term has failed, as in "z = 0 OR id = 5 AND a / z > 1".
