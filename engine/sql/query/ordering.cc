@@ -7,6 +7,7 @@
 #include "engine/sql/plan/access/key_relation.h"
 #include "engine/sql/plan/access/output_order.h"
 #include "engine/sql/plan/access/row_filter.h"
+#include "engine/sql/query/fixed_columns.h"
 #include "engine/sql/query/table_exp.h"
 #include "engine/sql/result/result_operations.h"
 #include "engine/sql/table/table_definition.h"
@@ -139,19 +140,31 @@ void Ordering::FollowIndex() {
   }
 }
 
-// Removes the items that the WHERE fixes. So an index on `given` serves "WHERE class = 7 ORDER BY
-// class, given".
+// Removes the items that the WHERE or earlier items fix. So an index on `given` serves "WHERE class
+// = 7 ORDER BY class, given", and one on `id` serves "ORDER BY id, name".
 void Ordering::DropFixed(TnxSqlContext& context, const TnxSqlSELECT& select) {
   TnxSqlCondExp* const condition = select.Sources().Condition();
-  if (keys_.empty() || drops_rows_ || condition == nullptr) return;
+  if (drops_rows_ || (condition == nullptr && keys_.size() < 2)) return;
   const Factors where = CommonFactors(TermsOf(condition));
-  for (size_t i = keys_.size(); i-- > 0;) {
-    const std::span<const OrderKey> before = std::span(keys_).first(i);
-    if (keys_[i].column == nullptr || !IsDecided(context, where, keys_[i], before)) continue;
-    if (written_.empty()) written_ = keys_;
-    keys_.erase(keys_.begin() + static_cast<ptrdiff_t>(i));
-    fields_.erase(fields_.begin() + static_cast<ptrdiff_t>(i));
+  FixedColumns fixed(context, where, select.Sources().Tables());
+  std::vector<size_t> left;
+  for (size_t i = 0; i < keys_.size(); ++i) {
+    const OrderKey& key = keys_[i];
+    const auto is_fixed = [&] {
+      return fixed.Has(*key.column) || IsDecided(context, where, key, std::span(keys_).first(i));
+    };
+    // To order by a large object is an error, which UseResult raises.
+    if (key.column == nullptr || key.column->IsBlob() || !is_fixed()) left.push_back(i);
+    if (key.column != nullptr) fixed.Fix(*key.column);
   }
+  if (left.size() == keys_.size()) return;
+  written_ = keys_;
+  for (size_t i = 0; i < left.size(); ++i) {
+    keys_[i] = keys_[left[i]];
+    fields_[i] = fields_[left[i]];
+  }
+  keys_.resize(left.size());
+  fields_.resize(left.size());
 }
 
 void Ordering::UseResult(TnxSqlTableProxy& result) {

@@ -624,6 +624,8 @@ TEST_F(QueryCost, AnOrderIgnoresColumnsThatEqualitiesDecide) {
     ExpectFewRows("SELECT TOP 3 t.id, l.nr FROM t JOIN lines l ON l.t = t.id ORDER BY " + order,
                   50);
   }
+  // There is one row of t, and so one name.
+  ExpectFewRows("SELECT TOP 3 l.nr FROM t, lines l WHERE t.id = 50 ORDER BY t.name, l.nr", 20);
 }
 
 // A column of another table may have the same number as the next one of the index.
