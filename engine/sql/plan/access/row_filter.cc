@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "engine/sql/condition/comparison.h"
 #include "engine/sql/condition/distribution.h"
 #include "engine/sql/tree/root_node.h"
 
@@ -35,6 +36,15 @@ bool HoldsQuery(const TnxSqlNode& node) {
   return found;
 }
 
+bool IsPlain(TnxSqlContext& context, const TnxSqlCondFactor& factor) {
+  const auto is_plain = [&](TnxSqlSimpleExpression& side) {
+    return side.GetFieldProxy(context) != nullptr ||
+           side.GetSteadiness(context) != Steadiness::kRow;
+  };
+  const TnxSqlCPSimple* comparison = factor.Comparison();
+  return comparison != nullptr && is_plain(*comparison->left) && is_plain(*comparison->right);
+}
+
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition) {
   if (condition == nullptr) return {Factors()};
   std::vector<Factors> terms;
@@ -49,7 +59,7 @@ std::vector<Factors> TestedTermsOf(const PlanRun& run, TnxSqlCondExp* condition)
     Factors ordered;
     Factors queries;
     for (TnxSqlCondFactor* factor : term) {
-      if (HoldsQuery(*factor)) {
+      if (!IsPlain(run.context, *factor) && HoldsQuery(*factor)) {
         queries.push_back(factor);
         continue;
       }

@@ -13,6 +13,9 @@ class TnxSqlCondFactor;
 using Factors = std::vector<TnxSqlCondFactor*>;
 
 bool HoldsQuery(const TnxSqlNode& node);
+// True if the factor compares a column with another one, or with a value that stays while rows are
+// read. Most factors do. They hold no subquery and call no stored function. Needs bound names.
+bool IsPlain(TnxSqlContext& context, const TnxSqlCondFactor& factor);
 
 // The terms of a condition. Without a condition, one term without factors.
 std::vector<Factors> TermsOf(TnxSqlCondExp* condition);

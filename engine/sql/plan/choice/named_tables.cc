@@ -1,7 +1,6 @@
 #include "engine/sql/plan/choice/named_tables.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "engine/base/thread/thread_context.h"
 #include "engine/sql/condition/comparison.h"
@@ -10,28 +9,41 @@
 #include "engine/sql/tree/root_node.h"
 
 namespace nx {
-namespace {
 
-using Joined = std::unordered_set<const TnxSqlTableProxy*>;
-
-NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor, const Joined& joined,
-                             bool& has_query) {
-  NamedTables::Tables named;
-  const auto add_table = [&](const TnxSqlFieldProxy& column) {
-    const TnxSqlTableProxy* table = &column.Table();
-    if (joined.contains(table) && std::ranges::count(named, table) == 0) named.push_back(table);
-  };
-  // Most factors compare a column with another one, or with a constant.
-  if (TnxSqlCPSimple* comparison = factor.Comparison()) {
-    const TnxSqlFieldProxy* left = comparison->left->GetFieldProxy(context);
-    const TnxSqlFieldProxy* right = comparison->right->GetFieldProxy(context);
-    if ((left != nullptr || comparison->left->IsConstant(context)) &&
-        (right != nullptr || comparison->right->IsConstant(context))) {
-      if (left != nullptr) add_table(*left);
-      if (right != nullptr) add_table(*right);
-      return named;
+NamedTables::NamedTables(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
+                         std::span<const Factors> terms) {
+  size_t count = 0;
+  for (const Factors& term : terms) count += term.size();
+  factors_.reserve(count);
+  tables_.reserve(2 * count);
+  for (const Factors& term : terms) {
+    for (TnxSqlCondFactor* factor : term) {
+      const size_t first = tables_.size();
+      AddTablesIn(context, *factor, tables);
+      factors_.push_back({factor, first, tables_.size() - first});
     }
   }
+  std::ranges::sort(factors_, {}, &Named::factor);
+}
+
+void NamedTables::AddTablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor,
+                              std::span<TnxSqlTableProxy* const> joined) {
+  const auto first = static_cast<ptrdiff_t>(tables_.size());
+  const auto add_table = [&](const TnxSqlFieldProxy& column) {
+    const TnxSqlTableProxy* table = &column.Table();
+    if (std::count(tables_.begin() + first, tables_.end(), table) == 0 &&
+        std::ranges::count(joined, table) > 0)
+      tables_.push_back(table);
+  };
+  if (IsPlain(context, factor)) {
+    for (TnxSqlSimpleExpression* side :
+         {&*factor.Comparison()->left, &*factor.Comparison()->right}) {
+      if (const TnxSqlFieldProxy* column = side->GetFieldProxy(context)) add_table(*column);
+    }
+    return;
+  }
+  CheckThreadTimeout();
+  bool has_query = false;
   const auto add = [&](TnxSqlNode& node) {
     has_query = has_query || FastCast<TnxSqlRootNode>(&node) != nullptr;
     auto* name = has_query ? nullptr : FastCast<TnxSqlFieldRef>(&node);
@@ -40,29 +52,18 @@ NamedTables::Tables TablesIn(TnxSqlContext& context, TnxSqlCondFactor& factor, c
       add_table(*name->Column(context));
   };
   factor.ForEachNode(add, /*enter_queries=*/true);
-  if (!has_query) return named;
+  if (!has_query) return;
   // Only a query itself knows which names it uses inside.
-  const auto depends = [&](const TnxSqlTableProxy* table) {
+  have_queries_ = true;
+  tables_.resize(static_cast<size_t>(first));
+  std::ranges::copy_if(joined, std::back_inserter(tables_), [&](const TnxSqlTableProxy* table) {
     return factor.DependsOnTable(context, *table);
-  };
-  named.clear();
-  std::ranges::copy_if(joined, std::back_inserter(named), depends);
-  return named;
+  });
 }
 
-}  // namespace
-
-NamedTables::NamedTables(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> tables,
-                         std::span<const Factors> terms) {
-  const Joined joined(tables.begin(), tables.end());
-  for (const Factors& term : terms) {
-    for (TnxSqlCondFactor* factor : term) {
-      CheckThreadTimeout();
-      bool has_query = false;
-      named_.emplace(factor, TablesIn(context, *factor, joined, has_query));
-      have_queries_ = have_queries_ || has_query;
-    }
-  }
+NamedTables::Tables NamedTables::By(const TnxSqlCondFactor& factor) const {
+  const auto named = std::ranges::lower_bound(factors_, &factor, {}, &Named::factor);
+  return Tables(tables_).subspan(named->first, named->count);
 }
 
 bool NamedTables::Names(const TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) const {

@@ -47,8 +47,9 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
       !range.Relation() && terms.size() == 1 &&
       std::ranges::none_of(terms.front(), [&](auto* one) { return names_outer(*one); });
   const auto is_own = [&](TnxSqlCondFactor& factor) {
-    return !varies(factor) && IsSteady(context, factor) &&
-           (multiplies || !factor.HasCorrelatedSubquery(context));
+    return !varies(factor) &&
+           (IsPlain(context, factor) ||
+            (IsSteady(context, factor) && (multiplies || !factor.HasCorrelatedSubquery(context))));
   };
   const Terms own_terms = Having(terms, is_own);
   const Terms without_queries =
