@@ -87,27 +87,30 @@ std::optional<std::string> WantedTableName(TnxSqlContext& context, const TnxSqlT
   return wanted ? std::optional(ToUtf8(*wanted)) : std::nullopt;
 }
 
-// What a statement does beside reading the tables of its plan.
+// What a statement does for the rows beside reading the tables of its plan.
 struct OtherWork {
-  OtherWork(TnxSqlContext& context, const TableExpression& expression) {
-    TnxSqlNode* const condition = expression.condition;
-    bool met_condition = condition == nullptr;
-    const auto look_below = [&](const TnxSqlNode& top) {
-      const auto look = [&](TnxSqlNode& node) {
-        met_condition = met_condition || &node == condition;
-        if (auto* name = FastCast<TnxSqlFieldRef>(&node)) {
-          may_change_tables = may_change_tables || name->MayChangeTables(context);
-        } else if (FastCast<TnxSqlRootNode>(&node) != nullptr) {
-          runs_queries = runs_queries || &node != &top;
-        }
-      };
-      const_cast<TnxSqlNode&>(top).ForEachNode(look, /*enter_queries=*/true);
+  void AddCondition(TnxSqlContext& context, TnxSqlCondExp* condition) {
+    if (condition == nullptr) return;
+    for (const auto& term : condition->terms) {
+      for (const auto& factor : term->factors) {
+        if (IsPlain(context, *factor)) continue;
+        calls_functions = calls_functions || factor->CallsStoredFunction(context);
+        Add(context, *factor);
+      }
+    }
+  }
+  void Add(TnxSqlContext& context, TnxSqlNode& top) {
+    const auto look = [&](TnxSqlNode& node) {
+      if (auto* name = FastCast<TnxSqlFieldRef>(&node)) {
+        may_change_tables = may_change_tables || name->MayChangeTables(context);
+      } else {
+        runs_queries = runs_queries || FastCast<TnxSqlRootNode>(&node) != nullptr;
+      }
     };
-    if (expression.owner != nullptr) look_below(*expression.owner);
-    // The condition may come from a view, and then isn't below the SELECT that reads the view.
-    if (!met_condition) look_below(*condition);
+    top.ForEachNode(look, /*enter_queries=*/true);
   }
 
+  bool calls_functions = false;  // in a condition, but not in a subquery
   bool runs_queries = false;
   bool may_change_tables = false;  // by a function, also inside a subquery
 };
@@ -192,14 +195,17 @@ class TnxSqlRowBuilder::Plan {
 TnxSqlRowBuilder::Plan::Plan(TnxSqlContext& context, const TableExpression& expression)
     : expression_(expression), optimize_(context.optimize), filters_(context, expression) {
   TnxSqlCondExp* const condition = expression.condition;
-  if (condition != nullptr) {
-    full_text_ = condition->GetContainsPredicate();
-    calls_function_ = condition->CallsStoredFunction(context);
-  }
+  if (condition != nullptr) full_text_ = condition->GetContainsPredicate();
   if (full_text_ != nullptr && expression.tables.size() > 1)
     throw EnxInternalSQLException(
         "CONTAINS search on multi-table queries is not currently supported");
-  const OtherWork other_work(context, expression);
+  OtherWork other_work;
+  other_work.AddCondition(context, condition);
+  calls_function_ = other_work.calls_functions;
+  other_work.AddCondition(context, expression.last_condition);
+  for (const TableExpression::OuterTables& outer : expression.outer_tables)
+    other_work.AddCondition(context, outer.on);
+  for (TnxSqlNode* part : expression.computed) other_work.Add(context, *part);
   runs_queries_ = other_work.runs_queries;
   may_change_tables_ = other_work.may_change_tables;
   if (condition != nullptr && expression.join_type == JoinType::kInner && optimize_)

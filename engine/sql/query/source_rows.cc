@@ -345,6 +345,11 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
                        .correlated = select_.IsCorrelated(context),
                        .as_stored = parts_.tables.size() == 1 && select_.from->items[0].wrapped &&
                                     ShowsOrderOfReading(select_)};
+  for (TnxSqlNode* part :
+       std::initializer_list<TnxSqlNode*>{select_.selection.Get(), select_.group_by.Get(),
+                                          select_.having.Get(), select_.order_by.Get()}) {
+    if (part != nullptr) rows.computed.push_back(part);
+  }
   for (TnxSqlTableRef* table : parts_.tables) {
     rows.tables.push_back(&table->Table());
     const bool only_needed = ExpectRows(context, *table, rows.condition);

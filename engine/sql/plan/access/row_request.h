@@ -37,6 +37,8 @@ struct TableExpression {
   std::vector<TnxSqlTableProxy*> tables;  // at least one, as they were written; none twice
   TnxSqlCondExp* condition = nullptr;     // may be null; CONTAINS only with one table
   JoinType join_type = JoinType::kInner;
+  // What the sink evaluates for the rows or for groups of them, such as the selection of a SELECT.
+  std::vector<TnxSqlNode*> computed = {};
   // The query is part of an expression, as in "x = (SELECT ...)" or "EXISTS (SELECT ...)". Only its
   // first run is logged, and it gets neither a hash join nor a merge join.
   bool subquery_operand = false;
