@@ -137,14 +137,6 @@ TnxSqlRowRange::TnxSqlRowRange(TnxSqlContext& context, TnxSqlTableProxy& table,
     alternatives_.emplace_back(context, table, std::optional(std::move(relation)));
 }
 
-void TnxSqlRowRange::LimitToColumns(std::span<const TnxSqlFieldProxy* const> columns) {
-  if (!HasOwnIndex()) return;
-  SelectIndex();
-  keys_only_ = std::ranges::all_of(columns, [&](const TnxSqlFieldProxy* column) {
-    return &column->Table() != table_ || table_->KeysHold(*column);
-  });
-}
-
 std::vector<const TnxSqlKeyRelationSegmentData*> TnxSqlRowRange::RelationSegments() const {
   std::vector<const TnxSqlKeyRelationSegmentData*> segments;
   const auto add = [&](const TnxSqlRowRange& range) {
@@ -389,6 +381,12 @@ bool TnxSqlRowRange::SelectIndex() {
   }
   if (relation_ || as_stored_)
     table_->SetIndex(relation_ ? relation_->index_name : std::string_view());
+  if (columns_ && HasOwnIndex()) {
+    keys_only_ = std::ranges::all_of(*columns_, [&](const TnxSqlFieldProxy* column) {
+      return &column->Table() != table_ || table_->KeysHold(*column);
+    });
+    columns_.reset();
+  }
   return relation_.has_value();
 }
 

@@ -49,8 +49,8 @@ class TnxSqlRowRange {
   // UseOrder has set another one.
   void SortAsStored() { sorts_ = relation_.has_value(); }
   // Tells that no other columns of the table will be used. If the keys hold all of them, no record
-  // is read.
-  void LimitToColumns(std::span<const TnxSqlFieldProxy* const> columns);
+  // is read. The list must outlive the range.
+  void LimitToColumns(std::span<const TnxSqlFieldProxy* const> columns) { columns_ = columns; }
   // Tells that rows of an exact range go to the sink without a further test.
   void LeadsToSink() { leads_to_sink_ = true; }
 
@@ -128,6 +128,8 @@ class TnxSqlRowRange {
   bool as_stored_ = false;
   bool sorts_ = false;
   StoredOrder stored_order_;
+  // Those of LimitToColumns, until it is known whether the keys hold them.
+  std::optional<std::span<const TnxSqlFieldProxy* const>> columns_;
   bool keys_only_ = false;
   bool leads_to_sink_ = false;
   std::vector<Segment> segments_;

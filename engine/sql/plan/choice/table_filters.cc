@@ -43,7 +43,9 @@ auto SteadyIn(TnxSqlContext& context) {
 TnxSqlSimpleExpression* OperandOfFilter(TnxSqlContext& context, TnxSqlCondFactor& factor,
                                         FunctionRef<bool(TnxSqlNode&)> is_steady) {
   const bool refuses_null = FastCast<TnxSqlCPIs>(&*factor.predicate) == nullptr;
-  return refuses_null && !HoldsQuery(factor) ? TestedOperand(context, factor, is_steady) : nullptr;
+  TnxSqlSimpleExpression* const operand =
+      refuses_null ? TestedOperand(context, factor, is_steady) : nullptr;
+  return operand != nullptr && !HoldsQuery(factor) ? operand : nullptr;
 }
 
 bool RestrictsTable(TnxSqlContext& context, TnxSqlCondFactor& factor,

@@ -60,11 +60,13 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
     return;
   }
   TnxSqlCondExp& condition = *expression.condition;
-  if (LaterTermMayFail(condition) && !condition.CallsStoredFunction(context))
+  if (paths.size() > 1 && LaterTermMayFail(condition) && !condition.CallsStoredFunction(context))
     all_terms_ = PlainLoops(context, expression, terms, later, /*as_stored=*/true);
   StatementLog silent;
+  loops_.reserve(paths.size());
   for (size_t term = 0; term < paths.size(); ++term) {
     std::vector<TnxSqlRowRange> ranges;
+    ranges.reserve(paths[term].size());
     for (auto& [table, relation, estimate] : paths[term]) {
       if (!relation) relation = FindFilterRange(context, silent, *table, filters.For(*table));
       ranges.emplace_back(context, *table, std::move(relation)).ReadAsStored();
