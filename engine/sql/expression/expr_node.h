@@ -139,6 +139,12 @@ class TnxSqlExprNode : public TnxSqlNode {
   // with such a call can't be computed in batches.
   bool CallsStoredFunction(TnxSqlContext& context);
 
+  bool DependsOnTable(TnxSqlContext& context, const TnxSqlTableProxy& table) override {
+    TnxSqlExprNode* operand = OnlyOperand();
+    return operand != nullptr ? operand->DependsOnTable(context, table)
+                              : TnxSqlNode::DependsOnTable(context, table);
+  }
+
   // True if the expression may fail for some values, since it contains a division, a CAST, a call
   // or a subquery. A condition before it may be there to keep those values away, and must still be
   // tested first.

@@ -1,6 +1,7 @@
 #include "engine/sql/plan/access/row_filter.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 
 #include "engine/sql/condition/comparison.h"
@@ -75,11 +76,14 @@ std::vector<Factors> TestedTermsOf(const PlanRun& run, TnxSqlCondExp* condition)
   return terms;
 }
 
-std::vector<Factors> Having(std::vector<Factors> terms,
+std::vector<Factors> Having(const std::vector<Factors>& terms,
                             FunctionRef<bool(TnxSqlCondFactor&)> wanted) {
-  for (Factors& term : terms)
-    std::erase_if(term, [&](TnxSqlCondFactor* factor) { return !wanted(*factor); });
-  return terms;
+  std::vector<Factors> having(terms.size());
+  for (size_t i = 0; i < terms.size(); ++i) {
+    std::ranges::copy_if(terms[i], std::back_inserter(having[i]),
+                         [&](TnxSqlCondFactor* factor) { return wanted(*factor); });
+  }
+  return having;
 }
 
 bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor) {

@@ -23,7 +23,7 @@ std::vector<Factors> TermsOf(TnxSqlCondExp* condition);
 // a factor that may fail stays behind those that may guard it, as in "z <> 0 AND a / z > 1".
 std::vector<Factors> TestedTermsOf(const PlanRun& run, TnxSqlCondExp* condition);
 // The same terms, each with only those of its factors that are wanted.
-std::vector<Factors> Having(std::vector<Factors> terms,
+std::vector<Factors> Having(const std::vector<Factors>& terms,
                             FunctionRef<bool(TnxSqlCondFactor&)> wanted);
 // True if each term has a factor that is equal to this one.
 bool IsInAll(const std::vector<Factors>& terms, const TnxSqlCondFactor& factor);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/key_source.h"
@@ -51,13 +52,14 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
            (IsPlain(context, factor) ||
             (IsSteady(context, factor) && (multiplies || !factor.HasCorrelatedSubquery(context))));
   };
-  const Terms own_terms = Having(terms, is_own);
-  const Terms without_queries =
-      Having(own_terms, [](TnxSqlCondFactor& factor) { return !HoldsQuery(factor); });
-  own = RowFilter(own_terms);
-  own_without_queries = RowFilter(without_queries);
+  Terms own_terms = Having(terms, is_own);
+  Terms without_queries = Having(own_terms, [&](TnxSqlCondFactor& factor) {
+    return IsPlain(context, factor) || !HoldsQuery(factor);
+  });
   has_own_queries = own_terms != without_queries;
   if (terms.size() == 1) own_factors = without_queries.front();
+  own = RowFilter(std::move(own_terms));
+  own_without_queries = RowFilter(std::move(without_queries));
   rest = RowFilter(Having(terms, [&](TnxSqlCondFactor& factor) {
     const bool decided = keys.size() == 1 && keys.front().Decides(factor);
     return !decided && (terms.size() > 1 || !is_own(factor));
