@@ -40,7 +40,14 @@ class Draft {
   }
 
   [[nodiscard]] const Factors& GetFactors() const { return factors_; }
-  [[nodiscard]] size_t Nodes() const { return nodes_; }
+  // Counts when it is first called, since most brackets hold no OR and may always be opened.
+  [[nodiscard]] size_t Nodes() {
+    if (!nodes_) {
+      nodes_ = 0;
+      for (TnxSqlCondFactor* factor : factors_) *nodes_ += CountNodes(*factor);
+    }
+    return *nodes_;
+  }
 
   // The first brackets that were neither passed nor removed yet, or null.
   [[nodiscard]] TnxSqlCondFactor* NextBrackets() const {
@@ -48,14 +55,14 @@ class Draft {
   }
   void PassBrackets() { brackets_.pop_back(); }
   void RemoveBrackets() {
-    nodes_ -= CountNodes(*NextBrackets());
+    if (nodes_) *nodes_ -= CountNodes(*NextBrackets());
     factors_.erase(brackets_.back());
     brackets_.pop_back();
   }
 
   void Prepend(TnxSqlCondTerm& term) {
     for (size_t i = term.factors.Count(); i-- > 0;) Prepend(term.factors[i]);
-    nodes_ += CountNodes(term);
+    if (nodes_) *nodes_ += CountNodes(term);
   }
 
  private:
@@ -66,7 +73,7 @@ class Draft {
 
   Factors factors_;
   std::vector<Factors::iterator> brackets_;  // from the last to the first
-  size_t nodes_ = 0;
+  std::optional<size_t> nodes_;
 };
 
 // Opens brackets in drafts, so that a step costs no more than what they hold, and copies the
@@ -96,6 +103,8 @@ class Distribution {
   }
 
   void ReplaceTerms() {
+    // With several drafts, a factor may also stand in brackets that another one has kept.
+    const bool may_take = drafts_.size() == 1;
     std::unordered_map<const TnxSqlCondFactor*, int32_t> uses;
     for (const Draft& draft : drafts_) {
       for (const TnxSqlCondFactor* factor : draft.GetFactors()) ++uses[factor];
@@ -103,8 +112,8 @@ class Distribution {
     std::vector<std::unique_ptr<TnxSqlCondTerm>> terms;
     for (const Draft& draft : drafts_) {
       TnxSqlCondTerm& term = *terms.emplace_back(std::make_unique<TnxSqlCondTerm>());
-      for (const TnxSqlCondFactor* factor : draft.GetFactors())
-        term.factors.Add(Copy(*factor, uses[factor]));
+      for (TnxSqlCondFactor* factor : draft.GetFactors())
+        term.factors.Add(may_take ? Take(*factor) : Copy(*factor, uses[factor]));
     }
     condition_.terms.Clear();
     for (auto& term : terms) condition_.terms.Add(std::move(term));
@@ -114,7 +123,7 @@ class Distribution {
   using Drafts = std::list<Draft>;
   static constexpr size_t kStepsOfFactor = 1024;
 
-  bool MayOpenNext(const Draft& draft) {
+  bool MayOpenNext(Draft& draft) {
     TnxSqlCondExp& nested = *Bracketed(*draft.NextBrackets());
     const bool alone = draft.GetFactors().size() == 1;
     if (!alone) ListValues(context_, nested);
@@ -126,7 +135,7 @@ class Distribution {
     if (!*may_repeat_) return false;
 
     size_t nodes = more * (draft.Nodes() - CountNodes(*draft.NextBrackets()));
-    for (const Draft& one : drafts_) nodes += one.Nodes();
+    for (Draft& one : drafts_) nodes += one.Nodes();
     return nodes <= kMostNodes && drafts_.size() * condition_.copies <= kMostSimplifiedTerms;
   }
 
@@ -146,6 +155,16 @@ class Distribution {
     const bool comes_next = in_place || next == drafts_.end();
     drafts_.splice(in_place ? next : drafts_.end(), opened);
     return comes_next ? first : next;
+  }
+
+  // Leaves an empty factor in the old term.
+  static std::unique_ptr<TnxSqlCondFactor> Take(TnxSqlCondFactor& factor) {
+    auto taken = TnxSqlCondFactor::Of(factor.predicate.Take());
+    taken->negated = factor.negated;
+    taken->implied = factor.implied;
+    taken->scope = factor.scope;
+    taken->position = factor.position;
+    return taken;
   }
 
   std::unique_ptr<TnxSqlCondFactor> Copy(const TnxSqlCondFactor& factor, int32_t uses) {

@@ -159,8 +159,10 @@ bool TnxSqlCondFactor::SimplifyStep(TnxSqlContext& context) {
 
 bool TnxSqlCondTerm::SimplifyStep(TnxSqlContext& context) {
   const bool shorter = RemoveDuplicates(context, factors);
-  return Flatten(context, *this) || TnxSqlExprNode::SimplifyStep(context) || shorter ||
-         AddImpliedComparisons(*this);
+  if (Flatten(context, *this) || TnxSqlExprNode::SimplifyStep(context) || shorter) return true;
+  bool longer = false;
+  while (AddImpliedComparisons(*this)) longer = true;
+  return longer;
 }
 
 bool TnxSqlCondExp::SimplifyStep(TnxSqlContext& context) {
