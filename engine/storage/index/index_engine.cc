@@ -205,9 +205,10 @@ bool TnxStaticKeyBstarTreeIndexEngine::Outside(const std::byte* key, const TnxRa
 }
 
 IndexWalk TnxStaticKeyBstarTreeIndexEngine::WalkAt(const TnxBaseTransaction* transaction,
-                                                   const TnxRangeInfo* end, bool is_start) const {
-  if (!IsSet(end)) return is_start ? tree_.Begin(transaction) : tree_.End(transaction);
-  return tree_.At(transaction, BesideEqual(end->Key(), end->riExclusive == is_start));
+                                                   const TnxRangeInfo* end, bool is_start,
+                                                   IndexTree::Way* way) const {
+  if (!IsSet(end)) return is_start ? tree_.Begin(transaction, way) : tree_.End(transaction, way);
+  return tree_.At(transaction, BesideEqual(end->Key(), end->riExclusive == is_start), way);
 }
 
 // Sets the path on the entry that the walk stepped over last.

@@ -179,7 +179,7 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   [[nodiscard]] IndexBound BesideEqual(IndexBound key, bool behind) const;
   [[nodiscard]] bool Outside(const std::byte* key, const TnxRangeInfo* end, bool is_start) const;
   [[nodiscard]] IndexWalk WalkAt(const TnxBaseTransaction* transaction, const TnxRangeInfo* end,
-                                 bool is_start) const;
+                                 bool is_start, IndexTree::Way* way = nullptr) const;
 
   // Paths.
   void SetPath(const IndexWalk& walk, TnxBaseIndexPath& path) const;
@@ -202,7 +202,9 @@ class TnxStaticKeyBstarTreeIndexEngine final : public TnxBaseSubEngine, public I
   struct Range;
   class RecordFilter;
   [[nodiscard]] std::optional<Range> Select(const TnxBaseTransaction* transaction,
-                                            const IndexSelection& selection, bool forward) const;
+                                            const IndexSelection& selection, bool forward,
+                                            IndexTree::Way* to_first = nullptr,
+                                            IndexTree::Way* to_last = nullptr) const;
   void SetToPosition(const TnxBaseTransaction* transaction, const IndexSelection& selection,
                      bool forward, uint32_t position, TnxBaseIndexPath& path) const;
 

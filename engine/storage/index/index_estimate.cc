@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "engine/storage/index/index_walk.h"
 
@@ -19,22 +18,26 @@ struct Passage {
   double behind;
 };
 
-// The passages on the way to a place, from the leaf up to the root.
-std::vector<Passage> WayTo(const IndexTree& tree, const TnxBaseTransaction* transaction,
-                           IndexPlace place) {
-  const std::byte* entry = tree.Layout().Entry(tree.ReadPage(transaction, place.page), place.slot);
-  IndexTree::Way way;
-  const IndexWalk leaf =
-      tree.Descend(transaction, {.key = entry, .ref = tree.Layout().Ref(entry)}, &way);
-  std::vector<Passage> passages = {
-      {leaf.LeafNumber(), 1.0 * leaf.LeftInLeaf(kToStart), 1.0 * leaf.LeftInLeaf(kToEnd)}};
-  while (way.depth > 0) {
-    const IndexTree::Way::Step& step = way.steps[--way.depth];
-    const std::byte* page = tree.ReadPage(transaction, step.page);
-    passages.push_back(
-        {step.page, 1.0 * step.child - FirstItem(page), 1.0 * EndItem(page) - step.child});
-  }
-  return passages;
+// Corrects the way if it leads to another leaf than the entry's.
+void LeadToLeafOf(FoundEntry& entry, const IndexTree& tree, const TnxBaseTransaction* transaction) {
+  IndexTree::Way& way = entry.way;
+  if (way.depth == 0) return;
+  const IndexTree::Way::Step& above = way.steps[way.depth - 1];
+  const std::byte* parent = tree.ReadPage(transaction, above.page);
+  if (tree.Layout().ChildNumber(parent, above.child) == entry.place.page) return;
+  const std::byte* leaf = tree.ReadPage(transaction, entry.place.page);
+  const std::byte* key = tree.Layout().Entry(leaf, entry.place.slot);
+  way.depth = 0;
+  (void)tree.At(transaction, {.key = key, .ref = tree.Layout().Ref(key)}, &way);
+}
+
+// Levels count from the leaf up.
+Passage PassageOf(const FoundEntry& entry, uint32_t level, const IndexTree& tree,
+                  const TnxBaseTransaction* transaction) {
+  const auto [number, item] = level == 0 ? IndexTree::Way::Step{entry.place.page, entry.place.slot}
+                                         : entry.way.steps[entry.way.depth - level];
+  const std::byte* page = tree.ReadPage(transaction, number);
+  return {number, 1.0 * item - FirstItem(page), 1.0 * EndItem(page) - item};
 }
 
 // How full the leaves are on average, estimated from the number of pages. Between the root's
@@ -68,23 +71,24 @@ double AverageFill(const IndexPageLayout& layout, uint32_t depth, double keys, d
 // outer part. Each child beside a way counts as many keys as such a child has on average. The
 // result is the inner part's share of all keys.
 uint32_t EstimateEntries(const IndexTree& tree, const TnxBaseTransaction* transaction,
-                         IndexPlace first, IndexPlace last) {
-  const std::vector<Passage> from = WayTo(tree, transaction, first);
-  const std::vector<Passage> to = WayTo(tree, transaction, last);
-  const auto depth = static_cast<uint32_t>(from.size() - 1);
-  if (from.size() != to.size() || depth == 0) return 0;
+                         FoundEntry first, FoundEntry last) {
+  LeadToLeafOf(first, tree, transaction);
+  LeadToLeafOf(last, tree, transaction);
+  const uint32_t depth = first.way.depth;
+  if (last.way.depth != depth || depth == 0) return 0;
 
   const IndexPageLayout& layout = tree.Layout();
   const double keys = tree.Counter(transaction, index_counters::kKeyCounts);
+  const Passage root = PassageOf(first, depth, tree, transaction);
   const double fill =
       AverageFill(layout, depth, keys, tree.Counter(transaction, index_counters::kPageCounts),
-                  from.back().before + 1 + from.back().behind);
+                  root.before + 1 + root.behind);
   double inside = 0;
   double outside = 0;
   double weight = 1;
   for (uint32_t level = 0; level <= depth; ++level) {
-    const Passage& left = from[level];
-    const Passage& right = to[level];
+    const Passage left = PassageOf(first, level, tree, transaction);
+    const Passage right = PassageOf(last, level, tree, transaction);
     const double passed = level == 0 ? 0 : 1;  // the child through which a way leads
     inside += weight * (left.page == right.page ? right.before - left.before
                                                 : left.behind + passed + right.before);

@@ -48,13 +48,16 @@ class TnxStaticKeyBstarTreeIndexEngine::RecordFilter {
   std::vector<std::byte> record_;
 };
 
-// Finds the entries of the selected range. Returns nothing if there are none.
+// Finds the entries of the selected range, and the ways to its ends. Returns nothing if there are
+// none.
 std::optional<TnxStaticKeyBstarTreeIndexEngine::Range> TnxStaticKeyBstarTreeIndexEngine::Select(
-    const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward) const {
-  IndexWalk walk = WalkAt(transaction, selection.FarEnd(forward), !forward);
+    const TnxBaseTransaction* transaction, const IndexSelection& selection, bool forward,
+    IndexTree::Way* to_first, IndexTree::Way* to_last) const {
+  IndexWalk walk = WalkAt(transaction, selection.FarEnd(forward), !forward, to_last);
   const std::byte* last = walk.Step(!forward);
   if (last == nullptr || Outside(last, selection.NearEnd(forward), forward)) return std::nullopt;
-  return Range{WalkAt(transaction, selection.NearEnd(forward), forward), walk.EntryPlace()};
+  return Range{WalkAt(transaction, selection.NearEnd(forward), forward, to_first),
+               walk.EntryPlace()};
 }
 
 // With a filter the entries are checked one by one. Without one whole leaves are counted at once.
@@ -133,11 +136,14 @@ void TnxStaticKeyBstarTreeIndexEngine::SetToPosition(const TnxBaseTransaction* t
 uint32_t TnxStaticKeyBstarTreeIndexEngine::EstimateRecordCount(
     const TnxBaseTransaction* transaction, const IndexSelection& selection) const {
   const BlockScope scope;
-  std::optional<Range> range = Select(transaction, selection, kToEnd);
+  FoundEntry first;
+  FoundEntry last;
+  std::optional<Range> range = Select(transaction, selection, kToEnd, &first.way, &last.way);
   if (!range || !range->walk.ToEntries(kToEnd)) return 0;
   if (range->InLastLeaf()) return range->CountInLeaf(kToEnd);
-  return EstimateEntries(tree_, transaction, {range->walk.LeafNumber(), range->walk.Slot()},
-                         range->last);
+  first.place = {range->walk.LeafNumber(), range->walk.Slot()};
+  last.place = range->last;
+  return EstimateEntries(tree_, transaction, first, last);
 }
 
 }  // namespace nx

@@ -154,23 +154,19 @@ IndexWalk IndexTree::Descend(const TnxBaseTransaction* transaction, ChooseItem c
   RaiseInvalidPage(number);
 }
 
-IndexWalk IndexTree::Begin(const TnxBaseTransaction* transaction) const {
-  return Descend(transaction, FirstItem, nullptr);
+IndexWalk IndexTree::Begin(const TnxBaseTransaction* transaction, Way* way) const {
+  return Descend(transaction, FirstItem, way);
 }
 
-IndexWalk IndexTree::End(const TnxBaseTransaction* transaction) const {
-  return Descend(transaction, EndItem, nullptr);
+IndexWalk IndexTree::End(const TnxBaseTransaction* transaction, Way* way) const {
+  return Descend(transaction, EndItem, way);
 }
 
-IndexWalk IndexTree::Descend(const TnxBaseTransaction* transaction, const IndexBound& bound,
-                             Way* way) const {
+IndexWalk IndexTree::At(const TnxBaseTransaction* transaction, const IndexBound& bound,
+                        Way* way) const {
   Between between;
   return Descend(
       transaction, [&](const std::byte* page) { return ItemAt(page, bound, between); }, way);
-}
-
-IndexWalk IndexTree::At(const TnxBaseTransaction* transaction, const IndexBound& bound) const {
-  return Descend(transaction, bound, nullptr);
 }
 
 bool IndexWalk::ToLeaf(bool forward, BlockScope* renewed) {

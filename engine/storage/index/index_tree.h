@@ -56,14 +56,6 @@ class IndexTree {
   IndexTree(const TnxBaseKeyEngine& key_engine, bool keys_are_refs, Duplicates duplicates,
             const Home& home);
 
-  // Walks that stand before all entries, behind all, and at the bound.
-  [[nodiscard]] IndexWalk Begin(const TnxBaseTransaction* transaction) const;
-  [[nodiscard]] IndexWalk End(const TnxBaseTransaction* transaction) const;
-  [[nodiscard]] IndexWalk At(const TnxBaseTransaction* transaction, const IndexBound& bound) const;
-  // The slot of the first entry of a leaf that lies behind the bound, or the slot behind the last
-  // entry.
-  [[nodiscard]] uint32_t SlotAt(const std::byte* leaf, const IndexBound& bound) const;
-
   // The pages from the root to a leaf, and which child led on.
   struct Way {
     static constexpr uint32_t kMaxDepth = 32;  // more than a tree of 2^32 pages has
@@ -74,8 +66,14 @@ class IndexTree {
     std::array<Step, kMaxDepth> steps;
     uint32_t depth = 0;
   };
-  // Like At, and also tells the way from the root.
-  IndexWalk Descend(const TnxBaseTransaction* transaction, const IndexBound& bound, Way* way) const;
+  // Walks that stand before all entries, behind all, and at the bound. Add their steps to `way`.
+  [[nodiscard]] IndexWalk Begin(const TnxBaseTransaction* transaction, Way* way = nullptr) const;
+  [[nodiscard]] IndexWalk End(const TnxBaseTransaction* transaction, Way* way = nullptr) const;
+  [[nodiscard]] IndexWalk At(const TnxBaseTransaction* transaction, const IndexBound& bound,
+                             Way* way = nullptr) const;
+  // The slot of the first entry of a leaf that lies behind the bound, or the slot behind the last
+  // entry.
+  [[nodiscard]] uint32_t SlotAt(const std::byte* leaf, const IndexBound& bound) const;
 
   // These four change the tree. What they throw may leave it half changed, so that the
   // transaction's level must be rolled back. They don't look at the deadline.

@@ -74,7 +74,7 @@ std::optional<IndexPlace> IndexTree::Insert(TnxBaseTransaction& transaction, con
   const IndexBound bound{.key = key, .ref = ref};
   Way way;
   IndexWalk at = BehindLast(transaction, bound);
-  if (at.Leaf() == nullptr) at = Descend(&transaction, bound, &way);
+  if (at.Leaf() == nullptr) at = At(&transaction, bound, &way);
   if (at.Leaf() == nullptr) return InsertFirst(transaction, bound);
   if (IsDuplicate(at, bound)) return std::nullopt;
 
@@ -208,7 +208,7 @@ const std::byte* IndexTree::InsertSorted(TnxBaseTransaction& transaction, Bytes 
 uint32_t IndexTree::InsertRun(TnxBaseTransaction& transaction, Bytes entries) {
   const IndexBound bound{.key = entries.data(), .ref = layout_.Ref(entries.data())};
   Way way;
-  const IndexWalk at = Descend(&transaction, bound, &way);
+  const IndexWalk at = At(&transaction, bound, &way);
   if (at.Leaf() == nullptr) {
     InsertFirst(transaction, bound);
     return 1;
@@ -257,7 +257,7 @@ std::optional<IndexTree::Crack> IndexTree::Remove(TnxBaseTransaction& transactio
                                                   const std::byte* key, RefNr ref) {
   const IndexBound bound{.key = key, .ref = ref};
   Way way;
-  const IndexWalk at = Descend(&transaction, bound, &way);
+  const IndexWalk at = At(&transaction, bound, &way);
   if (at.Leaf() == nullptr || at.Slot() == EndItem(at.Leaf())) return std::nullopt;
   const std::byte* entry = layout_.Entry(at.Leaf(), at.Slot());
   if (layout_.Ref(entry) != ref || key_engine_.CompareKey(entry, key) != 0) return std::nullopt;
