@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
+#include <cstdint>
 
 #include "engine/base/error.h"
 #include "engine/base/text.h"
@@ -12,14 +14,29 @@ namespace {
 
 using std::string_view_literals::operator""sv;
 
-bool IsIdentifierCharacter(char16_t c) {
-  constexpr std::u16string_view kSigns = u" !#$%&()+-.@[]^_{}~";
-  return (c >= u'0' && c <= u'9') || (AsciiUpper(c) >= u'A' && AsciiUpper(c) <= u'Z') ||
-         kSigns.find(c) != kSigns.npos;
-}
+constexpr auto kIsAllowed = [] {
+  std::array<bool, 128> allowed{};
+  for (char c = '0'; c <= '9'; ++c) allowed[c] = true;
+  for (char c = 'A'; c <= 'Z'; ++c) allowed[c] = allowed[c + ('a' - 'A')] = true;
+  for (const char c : " !#$%&()+-.@[]^_{}~"sv) allowed[c] = true;
+  return allowed;
+}();
+
+bool IsIdentifierCharacter(char16_t c) { return c < kIsAllowed.size() && kIsAllowed[c]; }
 
 ErrorCode Refuse(ErrorCode error, std::string_view reason) {
   return nxSetMessage(error, fmt::format("{} {}", kStandardMessageMark, reason));
+}
+
+// For a name that is too long or has a character that isn't allowed.
+ErrorCode RefuseCharacters(std::string_view name, ErrorCode error) {
+  const std::u16string characters = ToUtf16(name);
+  if (characters.size() > kLongestIdentifier)
+    return Refuse(error, "Maximum length of 128 characters has been exceeded.");
+  const auto wrong = std::ranges::find_if_not(characters, IsIdentifierCharacter);
+  const size_t size = wrong + 1 != characters.end() && (*wrong & 0xFC00) == 0xD800 ? 2 : 1;
+  return Refuse(error, fmt::format("\"{}\" is not a valid character.",
+                                   ToUtf8({std::to_address(wrong), size})));
 }
 
 }  // namespace
@@ -30,15 +47,9 @@ ErrorCode nxCheckIdentifier(std::string_view name, ErrorCode error, EmptyNames e
   if (name.empty()) return Refuse(error, "Empty string is not allowed.");
   if (name.front() == ' ' || name.back() == ' ')
     return Refuse(error, "Leading/trailing spaces are not allowed.");
-  const std::u16string characters = ToUtf16(name);
-  if (characters.size() > kLongestIdentifier)
-    return Refuse(error, "Maximum length of 128 characters has been exceeded.");
-  const auto wrong = std::ranges::find_if_not(characters, IsIdentifierCharacter);
-  if (wrong != characters.end()) {
-    const size_t size = wrong + 1 != characters.end() && (*wrong & 0xFC00) == 0xD800 ? 2 : 1;
-    return Refuse(error, fmt::format("\"{}\" is not a valid character.",
-                                     ToUtf8({std::to_address(wrong), size})));
-  }
+  const auto is_allowed = [](char c) { return IsIdentifierCharacter(static_cast<uint8_t>(c)); };
+  if (name.size() > kLongestIdentifier || !std::ranges::all_of(name, is_allowed))
+    return RefuseCharacters(name, error);
   if (name.front() == '$' && system_names == SystemNames::kRefuse)
     return Refuse(error, "Reserved Identifier not allowed.");
   return ErrorCode::kSuccess;

@@ -66,6 +66,7 @@ size_t Utf16Length(std::string_view text) {
 int CompareIgnoringAsciiCase(std::string_view a, std::string_view b) {
   const size_t common = std::min(a.size(), b.size());
   for (size_t i = 0; i < common; ++i) {
+    if (a[i] == b[i]) continue;
     const auto x = static_cast<unsigned char>(AsciiUpper(a[i]));
     const auto y = static_cast<unsigned char>(AsciiUpper(b[i]));
     if (x != y) return x < y ? -1 : 1;
@@ -74,7 +75,8 @@ int CompareIgnoringAsciiCase(std::string_view a, std::string_view b) {
 }
 
 bool EqualIgnoringAsciiCase(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, [](char x, char y) { return AsciiUpper(x) == AsciiUpper(y); });
+  return std::ranges::equal(
+      a, b, [](char x, char y) { return x == y || AsciiUpper(x) == AsciiUpper(y); });
 }
 
 std::string_view Trim(std::string_view text) {

@@ -14,8 +14,10 @@ constexpr std::array<char, 4> kSignature = {'N', 'X', '!', '2'};
 
 }  // namespace
 
-TnxDataDictionary::TnxDataDictionary() : TnxBaseTableDescriptor(std::make_shared<Shared>()) {
-  TnxDataDictionary::InternalClear(/*only_clear=*/false);
+TnxDataDictionary::TnxDataDictionary(SequentialIndex index)
+    : TnxBaseTableDescriptor(std::make_shared<Shared>()) {
+  TnxDataDictionary::InternalClear(/*only_clear=*/true);
+  AddParts(index);
 }
 
 TnxDataDictionary::~TnxDataDictionary() = default;
@@ -37,11 +39,14 @@ void TnxDataDictionary::InternalClear(bool only_clear) {
   base_name_.clear();
   HeaderSignature = kSignature;
   EncryptionEngine.clear();
-  if (only_clear) return;
+  if (!only_clear) AddParts(SequentialIndex::kYes);
+}
 
+void TnxDataDictionary::AddParts(SequentialIndex index) {
   AddStreamDescriptor();
   AddRecordDescriptor();
   files_.AddFile("", TnxBlockSize::nxbs4k, "Data/DataDict File");
+  if (index == SequentialIndex::kNo) return;
   constexpr std::string_view kSequential = "Sequential Access Index";
   AddIndicesDescriptor().AddIndex(kSequential, 0, TnxIndexDups::idNone, kSequential,
                                   TnxRefKeyDescriptor::kClass);

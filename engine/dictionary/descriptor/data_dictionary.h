@@ -21,7 +21,10 @@ namespace nx {
 // fields.
 class TnxDataDictionary : public TnxBaseTableDescriptor {
  public:
-  TnxDataDictionary();
+  // Stored tables have an index for sequential access. Most results need none.
+  enum class SequentialIndex : bool { kNo, kYes };
+
+  explicit TnxDataDictionary(SequentialIndex index = SequentialIndex::kYes);
   ~TnxDataDictionary() override;
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxDataDictionary"; }
@@ -80,6 +83,8 @@ class TnxDataDictionary : public TnxBaseTableDescriptor {
   [[nodiscard]] bool ItemRequiresPack() const override;
 
  private:
+  // The parts that a new dictionary has.
+  void AddParts(SequentialIndex index);
   void BringUpToDate();
 
   [[nodiscard]] bool FitsOldForm() const;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/fast_cast.h"
 #include "engine/base/function_ref.h"
 #include "engine/base/stream/value_stream.h"
 
@@ -70,7 +71,7 @@ class TnxDictionaryItem {
   template <typename T>
   [[nodiscard]] const T* FindParentOfType() const {
     for (const TnxDictionaryItem* item = parent_; item != nullptr; item = item->parent_) {
-      if (const auto* found = dynamic_cast<const T*>(item)) return found;
+      if (const auto* found = FastCast<const T>(item)) return found;
     }
     return nullptr;
   }

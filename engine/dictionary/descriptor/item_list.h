@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
-#include <set>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -144,11 +143,15 @@ class ItemList : public ItemReferences {
 
   // Checks each element in its turn, and that no two have the same name.
   void CheckValid(bool for_build, void (*raise_duplicate)(std::string_view name)) {
-    std::set<std::string_view, LessIgnoringAsciiCase> names;
+    std::vector<std::string_view> names;
+    names.reserve(items_.size());
     for (const auto& item : items_) {
-      if (!names.insert(item->Name()).second) raise_duplicate(item->Name());
       item->CheckValid(for_build);
+      names.push_back(item->Name());
     }
+    std::ranges::sort(names, LessIgnoringAsciiCase());
+    const auto twice = std::ranges::adjacent_find(names, EqualIgnoringAsciiCase);
+    if (twice != names.end()) raise_duplicate(*twice);
   }
 
   [[nodiscard]] bool IsEqual(const ItemList& other) const {

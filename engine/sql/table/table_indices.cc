@@ -186,10 +186,12 @@ std::string FindIndexStartingWithColumn(const TnxSqlTableProxy& table, std::stri
 
 std::vector<const IndexInfo*> GetIndexNamesForColumn(const TnxSqlFieldProxy& column,
                                                      IndexWanted wanted) {
-  const std::span<const IndexInfo> own = OwnIndices(column.Table());
+  const std::span<const IndexInfo> all = column.Table().Indices();
+  const auto own =
+      static_cast<size_t>(std::ranges::find(all, nullptr, &IndexInfo::descriptor) - all.begin());
   std::vector<const IndexInfo*> found;
-  AddIndicesForColumn(column.Table().Indices().subspan(own.size()), column, wanted, found);
-  AddIndicesForColumn(own, column, wanted, found);
+  if (own < all.size()) AddIndicesForColumn(all.subspan(own), column, wanted, found);
+  AddIndicesForColumn(all.first(own), column, wanted, found);
   return found;
 }
 

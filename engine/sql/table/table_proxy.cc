@@ -20,8 +20,7 @@ namespace nx {
 namespace {
 
 std::shared_ptr<const TnxDataDictionary> DescribeResult(const TnxSqlFieldDefList& columns) {
-  auto dictionary = std::make_shared<TnxDataDictionary>();
-  dictionary->RemoveIndicesDescriptor();
+  auto dictionary = std::make_shared<TnxDataDictionary>(TnxDataDictionary::SequentialIndex::kNo);
   TnxFieldsDescriptor& fields = dictionary->FieldsDescriptor();
   for (const TnxSqlColumnDef& column : columns) {
     AddColumnTo(fields, {column.name, column.type, column.units, column.decimals, column.locale,
