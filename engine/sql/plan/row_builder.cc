@@ -146,6 +146,7 @@ class TnxSqlRowBuilder::Plan {
     ChangeWatch watch = {};
   };
 
+  void DropStaleIndices(TnxSqlContext& context);
   void NarrowSystemTables(TnxSqlContext& context) const;
   void RestoreIndices() const;
   void LogStart(StatementLog& log) const;
@@ -235,12 +236,7 @@ bool TnxSqlRowBuilder::Plan::IsValid(const TnxSqlContext& context) const {
 
 RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowRequest& request,
                                             RowSink sink, bool logs) {
-  // Temporary indices hold the rows as they were when the index was built.
-  for (Table& table : tables_) {
-    if (table.watch.NoticesChange(context, *table.proxy) && table.proxy->HasTemporaryIndexes())
-      table.proxy->DropTemporaryIndexes();
-  }
-
+  DropStaleIndices(context);
   const bool one_by_one = request.one_by_one || calls_function_;
   const bool has_outer = !expression_.outer_tables.empty();
   PlanRun run{context, logs ? context.Log() : no_log_, one_by_one,
@@ -258,6 +254,10 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
   });
   const auto join_outer = [&](const RowBatch& batch, RowSet rows) {
     if (!outer_runs) {
+      if (expression_.fill_outer) {
+        expression_.fill_outer(context);
+        DropStaleIndices(context);
+      }
       if (!outer_) outer_.emplace(run, expression_);
       outer_->Begin(run);
       outer_runs = true;
@@ -286,6 +286,14 @@ RowsBuilt TnxSqlRowBuilder::Plan::BuildRows(TnxSqlContext& context, const RowReq
     run.log.Log("");
   }
   return acceptor.Outcome(run.rows_read);
+}
+
+// Temporary indices hold the rows as they were when the index was built.
+void TnxSqlRowBuilder::Plan::DropStaleIndices(TnxSqlContext& context) {
+  for (Table& table : tables_) {
+    if (table.watch.NoticesChange(context, *table.proxy) && table.proxy->HasTemporaryIndexes())
+      table.proxy->DropTemporaryIndexes();
+  }
 }
 
 // When the WHERE asks a system table about one table, the others needn't be opened for it.

@@ -162,6 +162,10 @@ TEST_F(QueryCost, AViewIsCopiedForTheRowsThatWantIt) {
       4);
   ExpectFewRows(
       "SELECT u.id, (SELECT s.size FROM sizes s WHERE s.kind = u.t) FROM u WHERE u.id = 70", 1);
+  // This one can't be made, but no row wants it.
+  EXPECT_EQ(Sql("SELECT u.id, d.s FROM u LEFT JOIN (SELECT kind, SUM(1 / (id - id)) AS s FROM t "
+                "GROUP BY kind) d ON d.kind = u.t WHERE u.id + 0 < 0"),
+            "");
 }
 
 // The next page begins behind the last row of the page before it.

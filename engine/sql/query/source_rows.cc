@@ -118,6 +118,22 @@ class ConnectedTables {
   std::unordered_set<const TnxSqlTableProxy*> joined_;
 };
 
+// True if the query calls any, also by the views that it reads. They may change tables.
+bool CallsStoredFunction(TnxSqlContext& context, QueryNode& query) {
+  bool calls = false;
+  query.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    calls = calls || name.Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kStored;
+  });
+  query.ForEach<TnxSqlNonJoinTablePrimary>(
+      [&](TnxSqlNonJoinTablePrimary& primary) { calls = calls || primary.routine_call; });
+  query.ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
+    const bool is_view = !item.query && item.Query() != nullptr;
+    calls =
+        calls || !item.routine.Empty() || (is_view && CallsStoredFunction(context, *item.Query()));
+  });
+  return calls;
+}
+
 }  // namespace
 
 SourceRows::SourceRows(TnxSqlSELECT& select) : select_(select), made_conditions_(&select) {}
@@ -312,8 +328,11 @@ void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWa
     if (query != nullptr && context.optimize) query->ExpectFirstRows(context, *first);
   }
   for (TnxSqlTableRef* table : parts_.tables) table->Refresh(context);
+  late_views_filled_ = false;
   for (const FromParts::Outer& outer : parts_.outer) {
-    for (TnxSqlTableRef* table : outer.tables) table->Refresh(context);
+    for (TnxSqlTableRef* table : outer.tables) {
+      if (std::ranges::count(late_views_, table) == 0) table->Refresh(context);
+    }
   }
   rows_read_ = 0;
 }
@@ -362,9 +381,18 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
     for (TnxSqlTableRef* table : outer.tables) {
       tables.tables.push_back(&table->Table());
       ExpectRows(context, *table, outer.condition);
+      if (table->Query() != nullptr && context.optimize && !WorksAsLogged(context) &&
+          !CallsStoredFunction(context, *table->Query()))
+        late_views_.push_back(table);
     }
   }
   rows.last_condition = last_condition_;
+  if (!late_views_.empty()) {
+    rows.fill_outer = [this](TnxSqlContext& running) {
+      if (std::exchange(late_views_filled_, true)) return;
+      for (TnxSqlTableRef* view : late_views_) view->Refresh(running);
+    };
+  }
   rows.columns = ColumnsInUse(context);
   builder_.emplace(std::move(rows));
 }

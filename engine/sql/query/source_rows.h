@@ -96,6 +96,9 @@ class SourceRows {
   bool read_ = true;
   bool one_by_one_ = false;
   std::optional<TnxSqlRowBuilder> builder_;  // made for the first run
+  // Views of outer joins, which are filled when the first row of a run comes to these joins.
+  std::vector<TnxSqlTableRef*> late_views_;
+  bool late_views_filled_ = false;
   uint64_t rows_read_ = 0;
 };
 

@@ -13,6 +13,7 @@
 namespace nx {
 
 class TnxSqlCondExp;
+class TnxSqlContext;
 class TnxSqlFieldProxy;
 class TnxSqlNode;
 class TnxSqlTableProxy;
@@ -61,6 +62,9 @@ struct TableExpression {
   // only `tables`, and the result must pass `last_condition`, which may be null.
   std::vector<OuterTables> outer_tables = {};
   TnxSqlCondExp* last_condition = nullptr;
+  // If given, views among `outer_tables` have their rows only after this call. The builder makes it
+  // when the first row comes to them, which may be never.
+  std::function<void(TnxSqlContext&)> fill_outer = nullptr;
 
   // For a join, and optional: the WHERE that its rows will have to pass later, maybe after further
   // joins. Rows that are certain to fail there may be left out.
