@@ -213,6 +213,7 @@ TEST_F(QueryCost, ALargeTableIsNotReadIfASmallOneHasNoRowForIt) {
       "CREATE TABLE none (a INT)");
   ExpectFewRows("SELECT n FROM numbers, few x, few y WHERE n = x.b AND y.a = x.a AND y.b = 1", 500);
   ExpectFewRows("SELECT n FROM numbers, few x, none y WHERE n = x.b AND y.a = x.a", 500);
+  ExpectFewRows("SELECT size FROM sizes, none y WHERE y.a = kind", 0);
 }
 
 // A query that is compared with all of its values reads them once.

@@ -65,6 +65,17 @@ bool IgnoresRepetitions(TnxSqlContext& context, TnxSqlSELECT& select) {
   return ignores && !CallsUnsteadyFunction(context, select);
 }
 
+// True if somebody may notice whether the item is read, since it calls a stored function.
+bool CallsUnsteadyFunction(TnxSqlContext& context, const TnxSqlTableRef& item) {
+  QueryNode* query = item.Query();
+  if (query == nullptr) return !item.routine.Empty();
+  bool found = CallsUnsteadyFunction(context, *query);
+  query->ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& inner) {
+    found = found || (!inner.query && CallsUnsteadyFunction(context, inner));
+  });
+  return found;
+}
+
 // Which tables of a join are connected with each other, by factors that name several of them.
 class ConnectedTables {
  public:
@@ -327,14 +338,39 @@ void SourceRows::Refresh(TnxSqlContext& context, const std::optional<FirstRowsWa
     QueryNode* query = parts_.tables.front()->Query();
     if (query != nullptr && context.optimize) query->ExpectFirstRows(context, *first);
   }
-  for (TnxSqlTableRef* table : parts_.tables) table->Refresh(context);
+  rows_read_ = 0;
   late_views_filled_ = false;
-  for (const FromParts::Outer& outer : parts_.outer) {
-    for (TnxSqlTableRef* table : outer.tables) {
-      if (std::ranges::count(late_views_, table) == 0) table->Refresh(context);
+  has_no_row_ = false;
+  const bool may_end = ends_early_ && !context.Log().Logging();
+  for (TnxSqlTableRef* table : joined_) {
+    table->Refresh(context);
+    if (may_end && !table->Table().IsSystemTable() && table->Table().IsEmpty()) {
+      has_no_row_ = true;
+      return;
     }
   }
-  rows_read_ = 0;
+  for (TnxSqlTableRef* table : outer_joined_) table->Refresh(context);
+}
+
+// If one of the joined tables is empty, the queries among the others needn't run:
+//
+//   SELECT ... FROM large_view v, clubs c WHERE c.teacher = v.teacher
+void SourceRows::PlanRefresh(TnxSqlContext& context) {
+  joined_ = parts_.tables;
+  for (const FromParts::Outer& outer : parts_.outer) {
+    for (TnxSqlTableRef* table : outer.tables) {
+      if (std::ranges::count(late_views_, table) == 0)
+        (outer.inner ? joined_ : outer_joined_).push_back(table);
+    }
+  }
+  std::ranges::stable_partition(
+      joined_, [](const TnxSqlTableRef* table) { return table->Query() == nullptr; });
+  const auto is_steady = [&](const TnxSqlTableRef* table) {
+    return !CallsUnsteadyFunction(context, *table);
+  };
+  ends_early_ = context.optimize && joined_.size() + outer_joined_.size() > 1 &&
+                std::ranges::all_of(joined_, is_steady) &&
+                std::ranges::all_of(outer_joined_, is_steady);
 }
 
 // Leaves out outer joins that would only repeat the rows before them:
@@ -394,6 +430,7 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
     };
   }
   rows.columns = ColumnsInUse(context);
+  PlanRefresh(context);
   builder_.emplace(std::move(rows));
 }
 
@@ -433,7 +470,7 @@ RowsBuilt SourceRows::Build(TnxSqlContext& context, RowRequest request, RowSink 
   };
   if ((condition_ != nullptr && condition_->IsConstant(context) &&
        condition_->Test(context) != TnxSqlTriState::kTrue) ||
-      std::ranges::any_of(from_above_, wants_none))
+      std::ranges::any_of(from_above_, wants_none) || has_no_row_)
     return {};
   request.one_by_one = one_by_one_;
   const RowsBuilt built = builder_->BuildRows(context, request, sink);

@@ -80,6 +80,7 @@ class SourceRows {
   bool JoinBehindOuterJoins(TnxSqlContext& context);
   void SplitCondition(TnxSqlContext& context);
   void MakeBuilder(TnxSqlContext& context);
+  void PlanRefresh(TnxSqlContext& context);
   void DropUnnamedJoins(TnxSqlContext& context);
   // Tells a view or another query which of its rows are needed. Returns true if it gives no others.
   bool ExpectRows(TnxSqlContext& context, const TnxSqlTableRef& table, TnxSqlCondExp* condition);
@@ -99,6 +100,11 @@ class SourceRows {
   // Views of outer joins, which are filled when the first row of a run comes to these joins.
   std::vector<TnxSqlTableRef*> late_views_;
   bool late_views_filled_ = false;
+  // The other tables in the order in which they are refreshed, since the first run.
+  std::vector<TnxSqlTableRef*> joined_;
+  std::vector<TnxSqlTableRef*> outer_joined_;
+  bool ends_early_ = false;  // with the first empty table among joined_
+  bool has_no_row_ = false;
   uint64_t rows_read_ = 0;
 };
 

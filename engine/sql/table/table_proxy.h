@@ -101,6 +101,9 @@ class TnxSqlTableProxy final : public CurrentRow {
   void SetRangeToValue(const Variant& value);
   void ResetRange();
 
+  // True if there is no row, whatever the index and its range.
+  [[nodiscard]] bool IsEmpty();
+
   // Reading: all of it sees the range only.
 
   [[nodiscard]] uint32_t GetRecordCount(bool estimate = false);

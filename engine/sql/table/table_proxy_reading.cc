@@ -155,6 +155,17 @@ void TnxSqlTableProxy::ResetRange() { Ranged().Cursor().sbcRangeReset(); }
 
 // Many rows
 
+// An exact count may read a damaged table as a whole. Only that of an empty one is asked for.
+bool TnxSqlTableProxy::IsEmpty() {
+  const auto count = [&](bool estimate) {
+    uint32_t rows = 0;
+    nxCheckErrorCode(
+        Cursor().sbcGetRecordCount(TnxRecordCountOption::rcoTotalRecordCount, rows, estimate));
+    return rows;
+  };
+  return count(/*estimate=*/true) == 0 && count(/*estimate=*/false) == 0;
+}
+
 uint32_t TnxSqlTableProxy::GetRecordCount(bool estimate) {
   uint32_t count = 0;
   nxCheckErrorCode(Ranged().Cursor().sbcGetRecordCount(
