@@ -197,7 +197,7 @@ constexpr Result kLongText{nxtNullString, 8192};
 
 constexpr auto kFunctions = std::to_array<TnxSqlBuiltinFunc>({
     {"@@FETCH_STATUS", 0, {nxtInt32}, kVolatile, FetchStatus},
-    {"ABS", 1, kAsFirst, kNumeric, Abs},
+    {"ABS", 1, kAsFirst, kNumeric | kNeverFails, Abs},
     {"ATAN", 1, kFloat, kNumeric, Atan, "ARCTAN"},
     {"ATAN2", 2, kFloat, kNumeric, Atan2, "ARCTAN2"},
     {"ATN2", 2, kFloat, kNumeric, Atan2, "ARCTAN2"},
@@ -220,7 +220,7 @@ constexpr auto kFunctions = std::to_array<TnxSqlBuiltinFunc>({
     {"LN", 1, kFloat, kNumeric, Ln},
     {"LOCALTIME", 0, {nxtTime, 1}, 0, Clock},
     {"LOCALTIMESTAMP", 0, {nxtDateTime, 1}, 0, Moment},
-    {"LOWER", 1, kAsFirst, kChangesCase, ChangeCase<LowerCase, u'A', u'a'>},
+    {"LOWER", 1, kAsFirst, kChangesCase | kNeverFails, ChangeCase<LowerCase, u'A', u'a'>},
     {"MOD", 2, kAsSecond, kNumeric, Mod},
     {"NCHR", 1, {nxtWideChar, 2}, 0, Nchr},
     {"NEWGUID", 0, {nxtGuid}, kVolatile, NewGuid},
@@ -239,7 +239,7 @@ constexpr auto kFunctions = std::to_array<TnxSqlBuiltinFunc>({
     {"TOSTRING", 1, kLongText, kTakesNull | kTextOfValue, ToString},
     {"TOSTRINGLEN", 2, kLongText, kTakesNull | kTextOfValue, ToStringLen},
     {"UPDATING", 0, {nxtBoolean}, kVolatile, IsAction<RowAction::kUpdate>},
-    {"UPPER", 1, kAsFirst, kChangesCase, ChangeCase<CapitalLetters, u'a', u'A'>},
+    {"UPPER", 1, kAsFirst, kChangesCase | kNeverFails, ChangeCase<CapitalLetters, u'a', u'A'>},
     {"USER", 0, kName, 0, User},
 });
 static_assert(std::is_sorted(kFunctions.begin(), kFunctions.end(),

@@ -39,6 +39,7 @@ struct TnxSqlBuiltinFunc {
     kChangesCase = 16,  // UPPER: an index that ignores case serves UPPER(name) = 'JAN'
     kCompares = 32,     // EQUIVALENT: gets the order of its arguments
     kTextOfValue = 64,  // TOSTRING: the size of the text follows from the arguments
+    kNeverFails = 128,  // ABS: no value has to be kept away from it
   };
 
   [[nodiscard]] bool Is(Traits trait) const { return (traits & trait) != 0; }

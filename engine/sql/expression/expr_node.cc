@@ -53,7 +53,7 @@ bool FailsForSomeValues(TnxSqlExprNode& node) {
   if (auto* call = FastCast<TnxSqlFieldRef>(&node)) {
     if (call->arguments.Empty()) return false;
     const TnxSqlBuiltinFunc* builtin = call->CalledBuiltin();
-    return builtin == nullptr || !builtin->Is(TnxSqlBuiltinFunc::kChangesCase);
+    return builtin == nullptr || !builtin->Is(TnxSqlBuiltinFunc::kNeverFails);
   }
   return FastCast<TnxSqlsfCast>(&node) != nullptr && HoldsName(node);
 }
