@@ -312,11 +312,18 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
     ExpectFewRows(sql, most);
 }
 
-// The WHERE needs a row of "c", but only "b" connects it with "a", and the ON of "b" has an OR.
-TEST_F(QueryCost, ATableIsNotJoinedBeforeTheOuterJoinThatConnectsIt) {
-  EXPECT_EQ(Sql("#T 10000 SELECT COUNT(*) FROM t a LEFT JOIN (t b LEFT JOIN u c ON c.t = b.id AND "
-                "c.id > 5) ON b.id = a.id + 1 OR b.code = a.id WHERE c.id > 9 OR c.id = 7"),
-            "19982");
+// All pairs of two tables would take minutes here.
+TEST_F(QueryCost, OuterJoinsWithOrCompareFewPairs) {
+  for (const auto& [sql, rows] : {
+           // The WHERE needs a row of "c", but only "b" connects it with "a".
+           std::pair("SELECT COUNT(*) FROM t a LEFT JOIN (t b LEFT JOIN u c ON c.t = b.id AND c.id "
+                     "> 5) ON b.id = a.id + 1 OR b.code = a.id WHERE c.id > 9 OR c.id = 7",
+                     "19982"),
+           std::pair("SELECT COUNT(b.id) FROM t a LEFT JOIN u b ON b.id + 1 = a.code OR a.id = 7 "
+                     "AND b.t < 5",
+                     "10014"),
+       })
+    EXPECT_EQ(Sql("#T 10000 " + std::string(sql)), rows) << sql;
 }
 
 // Nor does a missing row pass if the expression is NULL for it. COALESCE and POSITION make a value

@@ -143,6 +143,8 @@ bool JoinKey::HasColumn(const TnxSqlFieldProxy& column) const {
 RowSet JoinKey::Hash(Side side, const RowBatch& batch, RowSet rows, Hashes& hashes,
                      RowList& room) const {
   std::fill_n(hashes.begin(), batch.count, 0);
+  for (TnxSqlCondFactor* filter : filters_[static_cast<size_t>(side)])
+    rows = filter->Select(*context_, batch, rows, room);
   Values values;
   for (const JoinRelation& relation : relations_) {
     const TnxSqlFieldProxy& column = side == Side::kOwn ? *relation.own : *relation.other;

@@ -67,6 +67,13 @@ class JoinKey {
     context_ = &context;
     values_.push_back(relation);
   }
+  // Rows of this side that don't pass the factor have no partner. It names only tables of that
+  // side, and never fails. The context must be that of all later calls.
+  void AddFilter(TnxSqlContext& context, Side side, TnxSqlCondFactor& factor) {
+    context_ = &context;
+    filters_[static_cast<size_t>(side)].push_back(&factor);
+  }
+  // True if there is no equality.
   [[nodiscard]] bool Empty() const { return relations_.empty() && values_.empty(); }
   // How many equalities there are.
   [[nodiscard]] size_t Count() const { return relations_.size() + values_.size(); }
@@ -86,8 +93,8 @@ class JoinKey {
   [[nodiscard]] bool HasValues() const { return !values_.empty(); }
 
   // Hashes the values of one side, whose tables are in the batch. Returns the rows that have no
-  // NULL there, in `room` or as they were given. The high bits of a hash are the best ones. May
-  // leave the tables on any row.
+  // NULL there and pass its filters, in `room` or as they were given. The high bits of a hash are
+  // the best ones. May leave the tables on any row.
   RowSet Hash(Side side, const RowBatch& batch, RowSet rows, Hashes& hashes, RowList& room) const;
   // Whether the columns are equal, none of which may be NULL. Calculated values must be compared by
   // testing their factor.
@@ -101,6 +108,7 @@ class JoinKey {
 
   std::vector<JoinRelation> relations_;
   std::vector<ValueRelation> values_;
+  std::array<std::vector<TnxSqlCondFactor*>, 2> filters_;  // by the side
   TnxSqlContext* context_ = nullptr;
 };
 

@@ -39,7 +39,7 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
   const auto varies = [&](TnxSqlCondFactor& factor) {
     return names_outer(factor) || (serves_next_run && DependsOnOuterRow(context, factor, table));
   };
-  FindKeys(context, table, terms, names_outer, varies);
+  FindKeys(context, table, terms, named, names_outer, varies);
 
   // Where each outer row meets all rows that pass, even a subquery is best asked once for each:
   //
@@ -75,7 +75,7 @@ InnerPlan::InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const 
 //
 //   EXISTS (SELECT * FROM b, c WHERE c.x = b.x AND c.y = a.y)
 void InnerPlan::FindKeys(TnxSqlContext& context, const TnxSqlTableProxy& table, const Terms& terms,
-                         FactorTest names_outer, FactorTest varies) {
+                         const NamedTables& named, FactorTest names_outer, FactorTest varies) {
   const auto key_of = [&](const Factors& factors) {
     JoinKey key;
     for (TnxSqlCondFactor* factor : factors) {
@@ -98,10 +98,31 @@ void InnerPlan::FindKeys(TnxSqlContext& context, const TnxSqlTableProxy& table, 
     if (equality && equality->ServesAutomaticIndex() && (!indexable || key.Decides(*factor)))
       indexable = equality;
   }
+  // Adds what the term asks of one side alone. True if that leaves few pairs.
+  const auto add_filters = [&](const Factors& term, JoinKey& term_key) {
+    bool narrows = false;
+    for (TnxSqlCondFactor* factor : term) {
+      const bool own_side = !varies(*factor);
+      if (factor->MayFail() || HoldsQuery(*factor) || !IsSteady(context, *factor) ||
+          (!own_side && factor->DependsOnTable(context, table)))
+        continue;
+      term_key.AddFilter(context, own_side ? JoinKey::Side::kOwn : JoinKey::Side::kOther, *factor);
+      narrows = narrows || std::ranges::any_of(named.By(*factor), [&](const auto* one) {
+                  const auto condition = KeyFactor::Of(context, *factor, *one);
+                  return condition && condition->IsEquality();
+                });
+    }
+    return narrows;
+  };
   if (terms.size() > 1 && terms.size() <= kMostKeys) {
-    std::ranges::transform(terms, std::back_inserter(keys), key_of);
-    if (std::ranges::all_of(keys, [&](const JoinKey& one) { return one.Count() > key.Count(); }))
-      return;
+    bool finds_any = false;
+    const bool finds_all = std::ranges::all_of(terms, [&](const Factors& term) {
+      JoinKey& term_key = keys.emplace_back(key_of(term));
+      const bool finds = term_key.Count() > key.Count();
+      finds_any = finds_any || finds;
+      return finds || (key.Empty() && add_filters(term, term_key));
+    });
+    if (finds_any && finds_all) return;
   }
   keys.clear();
   if (!key.Empty()) keys.push_back(key);

@@ -63,7 +63,8 @@ struct InnerPlan {
   std::optional<KeyFactor> indexable;  // the equality that a temporary index would serve
 
   // What the hash finds, if anything: the equalities that all terms have. Where each term has
-  // others besides, as in "b.x = a.x OR UPPER(b.name) = UPPER(a.name)", it has a key of its own.
+  // others besides, as in "b.x = a.x OR UPPER(b.name) = UPPER(a.name)", it has a key of its own. In
+  // "b.x = a.x OR b.kind = 3 AND b.y > a.y", that of the second term only has a filter.
   std::vector<JoinKey> keys;
   RowFilter own;  // what kept rows have passed
   RowFilter own_without_queries;
@@ -77,7 +78,8 @@ struct InnerPlan {
   InnerPlan(TnxSqlContext& context, const TnxSqlRowRange& range, const std::vector<Factors>& terms,
             const NamedTables& named, Use use);
   void FindKeys(TnxSqlContext& context, const TnxSqlTableProxy& table,
-                const std::vector<Factors>& terms, FactorTest names_outer, FactorTest varies);
+                const std::vector<Factors>& terms, const NamedTables& named, FactorTest names_outer,
+                FactorTest varies);
   [[nodiscard]] Way ChooseWay(const TnxSqlRowRange& range, FactorTest is_own,
                               FactorTest varies) const;
 };
