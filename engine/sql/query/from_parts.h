@@ -28,7 +28,8 @@ struct FromParts {
     std::vector<TnxSqlTableRef*> tables;
     Restrictions on;
     TnxSqlCondExp* condition = nullptr;  // all of `on`, once the SELECT is bound
-    // It is an inner join, which only follows because it needs the columns of a LEFT JOIN.
+    // It is an inner join: the WHERE refuses its missing rows, or it needs the columns of a LEFT
+    // JOIN before it.
     bool inner = false;
   };
 

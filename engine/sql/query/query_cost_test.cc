@@ -319,6 +319,13 @@ TEST_F(QueryCost, OuterJoinsWithOrCompareFewPairs) {
            std::pair("SELECT COUNT(*) FROM t a LEFT JOIN (t b LEFT JOIN u c ON c.t = b.id AND c.id "
                      "> 5) ON b.id = a.id + 1 OR b.code = a.id WHERE c.id > 9 OR c.id = 7",
                      "19982"),
+           std::pair("SELECT COUNT(*) FROM t a LEFT JOIN u b ON b.t = a.id + 1 OR b.id = a.code, t "
+                     "c WHERE c.id = b.t OR c.id = b.id + 9000",
+                     "21991"),
+           // The division stays behind the factors that connect the tables.
+           std::pair("SELECT COUNT(*) FROM t c, t a LEFT JOIN u b ON b.id = a.id + 5000 OR b.id = "
+                     "a.code WHERE c.id = b.t AND a.id > 0 AND 10 / a.id = 5",
+                     "2"),
            std::pair("SELECT COUNT(b.id) FROM t a LEFT JOIN u b ON b.id + 1 = a.code OR a.id = 7 "
                      "AND b.t < 5",
                      "10014"),

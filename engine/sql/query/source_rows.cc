@@ -76,11 +76,17 @@ bool CallsUnsteadyFunction(TnxSqlContext& context, const TnxSqlTableRef& item) {
   return found;
 }
 
-// Which tables of a join are connected with each other, by factors that name several of them.
+// Which tables of a join are connected with each other, by factors that name several of them. With
+// an OR, each term has such a factor.
 class ConnectedTables {
  public:
-  ConnectedTables(TnxSqlContext& context, const FromParts& parts, const Factors& factors)
-      : left_(parts.tables), factors_(factors), named_(context, Proxies(parts), {&factors, 1}) {}
+  ConnectedTables(TnxSqlContext& context, const FromParts& parts, const TnxSqlCondExp& condition)
+      : left_(parts.tables), terms_(FactorsOf(condition)), named_(context, Proxies(parts), terms_) {
+    const auto is_movable = [&](TnxSqlCondFactor& factor) {
+      return !factor.MayFail() && (terms_.size() == 1 || !HoldsQuery(factor));
+    };
+    movable_ = Having(terms_, is_movable);
+  }
 
   // Those of the first tables that aren't joined yet.
   [[nodiscard]] const std::vector<TnxSqlTableRef*>& Left() const { return left_; }
@@ -88,32 +94,36 @@ class ConnectedTables {
     joined_.insert(&table.Table());
     std::erase(left_, &table);
   }
-  // Joins a table that a factor connects with those joined before, and returns it. Null if there is
-  // none.
-  TnxSqlTableRef* JoinNext() {
-    const auto connects = [&](const TnxSqlCondFactor* factor, const TnxSqlTableProxy& table) {
-      return named_.By(*factor).size() > 1 && named_.Names(*factor, table) &&
-             std::ranges::all_of(named_.By(*factor), [&](const TnxSqlTableProxy* one) {
-               return one == &table || joined_.contains(one);
-             });
-    };
-    const auto next = std::ranges::find_if(left_, [&](const TnxSqlTableRef* table) {
-      return std::ranges::any_of(factors_,
-                                 [&](auto* factor) { return connects(factor, table->Table()); });
-    });
-    if (next == left_.end()) return nullptr;
-    TnxSqlTableRef* const table = *next;
-    Join(*table);
-    return table;
-  }
-  // True if the factor names the table, and no other that isn't joined yet.
-  [[nodiscard]] bool CanTest(const TnxSqlCondFactor& factor, const TnxSqlTableRef& table) const {
-    return named_.Names(factor, table.Table()) &&
-           std::ranges::all_of(named_.By(factor),
-                               [&](const auto* one) { return joined_.contains(one); });
+  // Joins a table that each term connects with those joined before, and returns it. Null if there
+  // is none.
+  TnxSqlTableRef* JoinNext() { return JoinNext(movable_, terms_.size()); }
+  // The same for tables that any factor connects.
+  TnxSqlTableRef* JoinNextByAny() { return JoinNext(terms_, 1); }
+  // What can be tested with the table, and not without it. True if there is nothing.
+  [[nodiscard]] std::unique_ptr<TnxSqlCondExp> ConditionOf(const TnxSqlTableRef& table) const {
+    auto condition = std::make_unique<TnxSqlCondExp>();
+    for (const Factors& term : movable_) {
+      Children<TnxSqlCondFactor>& factors = condition->terms.Add().factors;
+      for (const TnxSqlCondFactor* factor : term) {
+        if (CanTest(*factor, table.Table())) factors.Add(Clone(*factor));
+      }
+      if (!factors.Empty()) continue;
+      condition->terms.Clear();
+      condition->terms.Add();
+      break;
+    }
+    return condition;
   }
 
  private:
+  static std::vector<Factors> FactorsOf(const TnxSqlCondExp& condition) {
+    std::vector<Factors> terms;
+    for (const auto& term : condition.terms) {
+      Factors& factors = terms.emplace_back();
+      for (const auto& factor : term->factors) factors.push_back(&*factor);
+    }
+    return terms;
+  }
   static std::vector<TnxSqlTableProxy*> Proxies(const FromParts& parts) {
     std::vector<TnxSqlTableProxy*> all;
     for (const TnxSqlTableRef* table : parts.tables) all.push_back(&table->Table());
@@ -122,10 +132,33 @@ class ConnectedTables {
     }
     return all;
   }
+  TnxSqlTableRef* JoinNext(const std::vector<Factors>& terms, size_t least) {
+    const auto next = std::ranges::find_if(left_, [&](const TnxSqlTableRef* table) {
+      const auto connects = [&](const TnxSqlCondFactor* factor) {
+        return named_.By(*factor).size() > 1 && CanTest(*factor, table->Table());
+      };
+      return static_cast<size_t>(std::ranges::count_if(terms, [&](const Factors& term) {
+               return std::ranges::any_of(term, connects);
+             })) >= least;
+    });
+    if (next == left_.end()) return nullptr;
+    TnxSqlTableRef* const table = *next;
+    Join(*table);
+    return table;
+  }
+  [[nodiscard]] bool CanTest(const TnxSqlCondFactor& factor, const TnxSqlTableProxy& table) const {
+    return named_.Names(factor, table) &&
+           std::ranges::all_of(named_.By(factor), [&](const TnxSqlTableProxy* one) {
+             return one == &table || joined_.contains(one);
+           });
+  }
 
   std::vector<TnxSqlTableRef*> left_;
-  const Factors& factors_;
+  const std::vector<Factors> terms_;
   const NamedTables named_;
+  // Those that can be tested before others. One that may fail must stay behind them. With an OR,
+  // all factors are tested again at the end, which would cost too much for a subquery.
+  std::vector<Factors> movable_;
   std::unordered_set<const TnxSqlTableProxy*> joined_;
 };
 
@@ -215,9 +248,9 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
       return HasTable(outer.tables, name.Column(context));
     };
     const auto is_null = [&](TnxSqlExprNode& side) { return IsNullWith(side, is_column); };
-    if (outer.condition->terms.Count() > 1 ||
-        (!outer.inner && !NeedsRow(*whole_condition_, is_null)))
-      continue;
+    if (!outer.inner && !NeedsRow(*whole_condition_, is_null)) continue;
+    parts_.outer[i].inner = true;
+    if (outer.condition->terms.Count() > 1) continue;
     // Where "b" can't become an inner join, "a LEFT JOIN b ON … LEFT JOIN c ON c.x = b.x" would
     // combine all rows of "a" and "c" first.
     const auto waits_for = [&](const FromParts::Outer& earlier) {
@@ -245,45 +278,61 @@ void SourceRows::MakeJoinsInner(TnxSqlContext& context) {
 //   SELECT ... FROM lessons l LEFT JOIN changes c ON c.lesson = l.id
 //                             JOIN teachers t ON t.id = COALESCE(c.teacher, l.teacher)
 bool SourceRows::JoinBehindOuterJoins(TnxSqlContext& context) {
-  const auto may_fail = [](const FromParts::Outer& outer) { return outer.condition->MayFail(); };
-  if (parts_.tables.size() == 1 || whole_condition_->terms.Count() > 1 ||
-      whole_condition_->MayFail() || std::ranges::any_of(parts_.outer, may_fail))
-    return false;
-  Factors factors;
-  for (const auto& factor : whole_condition_->terms[0].factors) factors.push_back(&*factor);
-  ConnectedTables tables(context, parts_, factors);
+  if (parts_.tables.size() == 1) return false;
+  ConnectedTables tables(context, parts_, *whole_condition_);
   const FromParts::Outer& first = parts_.outer.front();
   for (TnxSqlTableRef* table : parts_.tables) {
     if (first.condition->DependsOnTable(context, table->Table())) tables.Join(*table);
   }
-  while (tables.JoinNext() != nullptr) continue;
+  while (tables.JoinNextByAny() != nullptr) continue;
   if (tables.Left().empty() || tables.Left().size() == parts_.tables.size()) return false;
+  // A single table is better joined behind the outer joins even if they don't connect it. Of
+  // several, the planner knows the best order.
+  const bool is_single = tables.Left().size() == 1;
 
   std::vector<FromParts::Outer> steps;
-  std::unordered_set<const TnxSqlCondFactor*> moved;
+  std::vector<std::vector<Factors>> tested;
+  const auto add_step = [&](TnxSqlTableRef& table) {
+    TnxSqlCondExp& on = made_conditions_.Add(tables.ConditionOf(table));
+    steps.push_back({.tables = {&table}, .on = {}, .condition = &on, .inner = true});
+    tested.push_back(TermsOf(&on));
+  };
+  const auto add_connected = [&] {
+    while (TnxSqlTableRef* table = tables.JoinNext()) add_step(*table);
+  };
+  const auto add = [&](TnxSqlTableRef& table) {
+    tables.Join(table);
+    add_step(table);
+    add_connected();
+  };
   for (const FromParts::Outer& outer : parts_.outer) {
-    const auto is_named = [&](const TnxSqlTableRef* table) {
-      return outer.condition->DependsOnTable(context, table->Table());
-    };
-    if (std::ranges::any_of(tables.Left(), is_named)) return false;
+    for (TnxSqlTableRef* table : parts_.tables) {
+      if (std::ranges::count(tables.Left(), table) == 0 ||
+          !outer.condition->DependsOnTable(context, table->Table()))
+        continue;
+      if (!is_single) return false;
+      add(*table);
+    }
     steps.push_back(outer);
     for (TnxSqlTableRef* table : outer.tables) tables.Join(*table);
-    while (TnxSqlTableRef* table = tables.JoinNext()) {
-      const auto is_tested = [&](const TnxSqlCondFactor& factor) {
-        return tables.CanTest(factor, *table) && moved.insert(&factor).second;
-      };
-      TnxSqlCondExp& on = made_conditions_.Add(PartOf(*whole_condition_, is_tested));
-      steps.push_back({.tables = {table}, .on = {}, .condition = &on, .inner = true});
-    }
+    add_connected();
   }
-  if (moved.empty()) return false;
+  if (!tables.Left().empty()) {
+    if (!is_single) return false;
+    add(*tables.Left().front());
+  }
   parts_.outer = std::move(steps);
   std::erase_if(parts_.tables, [&](TnxSqlTableRef* table) {
     return std::ranges::any_of(parts_.outer,
                                [&](const auto& step) { return step.tables.front() == table; });
   });
-  std::unique_ptr<TnxSqlCondExp> rest = PartOf(
-      *whole_condition_, [&](const TnxSqlCondFactor& factor) { return !moved.contains(&factor); });
+  // A factor that may fail stays behind those that may keep rows away from it.
+  if (whole_condition_->MayFail()) return true;
+  std::unique_ptr<TnxSqlCondExp> rest =
+      PartOf(*whole_condition_, [&](const TnxSqlCondFactor& factor) {
+        return std::ranges::none_of(tested,
+                                    [&](const auto& terms) { return IsInAll(terms, factor); });
+      });
   whole_condition_ = rest != nullptr ? &made_conditions_.Add(std::move(rest)) : nullptr;
   return true;
 }

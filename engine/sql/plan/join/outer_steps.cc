@@ -100,6 +100,7 @@ void OuterSteps::PlanFilters(PlanRun& run, std::vector<Factors> where, Tables pl
 void OuterSteps::PlanStep(PlanRun& run, const TableExpression::OuterTables& outer,
                           const std::vector<Factors>& where, Tables& placed) {
   Step& step = steps_.emplace_back();
+  step.inner = outer.inner;
   std::vector<Factors> untested = TestedTermsOf(run, outer.on);
   Tables all = placed;
   all.insert(all.end(), outer.tables.begin(), outer.tables.end());
@@ -184,7 +185,7 @@ bool OuterSteps::TakeRow(PlanRun& run, size_t step, const RowBatch& batch, RowNu
     });
   };
   if (!descend(descend, 0, batch, {&row, 1})) return false;
-  if (matched) return true;
+  if (matched || steps_[step].inner) return true;
 
   std::vector<CurrentRow> missing;
   for (TnxSqlTableProxy* table : tables) {

@@ -35,6 +35,7 @@ class OuterSteps {
  private:
   // The loops over the tables of one LEFT JOIN, the outermost first.
   struct Step {
+    bool inner = false;
     std::vector<TnxSqlTableProxy*> tables;
     std::vector<std::unique_ptr<InnerLoop>> loops;
     // What the last condition tells of the tables so far. Its rows would be joined in vain:
