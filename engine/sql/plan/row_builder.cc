@@ -158,15 +158,14 @@ class TnxSqlRowBuilder::Plan {
   // Reads the first rows of an ORDER BY by OrderedRows. Returns false, without any row, if that
   // isn't possible or doesn't pay.
   bool RunInOrder(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor, RowSink sink);
-  // True if the standard join finds all rows so soon that an order wouldn't pay.
-  bool FindsAllSoon(PlanRun& run);
   // Decides whether to read in order now.
   bool TakesTurnInOrder(PlanRun& run, const RowRequest& request);
   // If the way has given up, it's the other one's turn.
   void EndTurn(const PlanRun& run, RowAcceptor& acceptor);
-  // Makes the plan of the standard join, unless there is one. Returns false if that needs more
-  // effort.
-  bool PlanStandardJoin(PlanRun& run, PlanEffort effort);
+  bool OrderPays(PlanRun& run, const RowRequest& request);
+  // Makes the plan of the standard join, unless there is one. Returns false if that needs samples
+  // of the tables, and `may_sample` says no.
+  bool PlanStandardJoin(PlanRun& run, FunctionRef<bool()> may_sample);
   void RunStandardJoin(PlanRun& run, const RowRequest& request, RowAcceptor& acceptor,
                        RowSink sink);
 
@@ -186,7 +185,9 @@ class TnxSqlRowBuilder::Plan {
   bool searches_partners_ = false;
   std::optional<OrderedRows> ordered_;  // for the last request
   std::optional<StandardJoin> standard_;
-  bool finds_all_soon_ = false;  // the standard join, since little effort was enough to plan it
+  // Whether the standard join finds all rows soon, since it was planned without samples. Not known
+  // before the first TOP with ORDER BY.
+  std::optional<bool> finds_soon_;
   std::optional<OuterSteps> outer_;
   Turn turn_;
 
@@ -365,31 +366,36 @@ bool TnxSqlRowBuilder::Plan::FindsFewPartnersByIndex(TnxSqlContext& context,
   });
 }
 
-bool TnxSqlRowBuilder::Plan::PlanStandardJoin(PlanRun& run, PlanEffort effort) {
+bool TnxSqlRowBuilder::Plan::PlanStandardJoin(PlanRun& run, FunctionRef<bool()> may_sample) {
   if (standard_ && !standard_->SuitsValues(run)) standard_.reset();
-  if (standard_) return effort == PlanEffort::kFull || finds_all_soon_;
-  std::optional<std::vector<AccessPath>> paths;
-  if (expression_.condition != nullptr && optimize_) {
-    paths = AnalyzeRelations(run, expression_, filters_, effort);
-  } else if (effort == PlanEffort::kFull) {
-    paths.emplace();
-  }
-  if (!paths) return false;
-  standard_.emplace(run, expression_, filters_, *std::move(paths));
-  finds_all_soon_ = effort == PlanEffort::kLittle;
-  return true;
-}
-
-// For few rows, no second plan is made. A join of two tables has little to plan.
-bool TnxSqlRowBuilder::Plan::FindsAllSoon(PlanRun& run) {
-  return expression_.tables.size() > 2 && !run.one_by_one && !run.log.Logging() &&
-         PlanStandardJoin(run, PlanEffort::kLittle);
+  if (standard_) return true;
+  std::optional<std::vector<AccessPath>> paths(std::in_place);
+  if (expression_.condition != nullptr && optimize_)
+    paths = AnalyzeRelations(run, expression_, filters_, may_sample);
+  if (paths) standard_.emplace(run, expression_, filters_, *std::move(paths));
+  return standard_.has_value();
 }
 
 bool TnxSqlRowBuilder::Plan::TakesTurnInOrder(PlanRun& run, const RowRequest& request) {
   if (turn_.run != run.context.Run()) turn_ = {run.context.Run()};
   if (!turn_.in_order) return false;
-  if (turn_.most_rows == 0 && FindsAllSoon(run)) return turn_.in_order = false;
+  // A join that finds its few rows soon needs no second plan. One of two tables has little to plan.
+  const bool may_find_soon = turn_.most_rows == 0 && expression_.tables.size() > 2 &&
+                             expression_.condition != nullptr && optimize_ && !run.one_by_one &&
+                             !run.log.Logging();
+  if (may_find_soon && !finds_soon_ && !standard_) {
+    finds_soon_ = true;
+    const auto may_sample = [&] {
+      finds_soon_ = false;
+      return !OrderPays(run, request);
+    };
+    return turn_.in_order = !PlanStandardJoin(run, may_sample);
+  }
+  finds_soon_ = finds_soon_.value_or(false) && standard_ && standard_->SuitsValues(run);
+  return turn_.in_order = !(may_find_soon && *finds_soon_) && OrderPays(run, request);
+}
+
+bool TnxSqlRowBuilder::Plan::OrderPays(PlanRun& run, const RowRequest& request) {
   if (!ordered_ || !ordered_->Serves(request) || run.log.Logging())
     ordered_.emplace(run, expression_, request);
   if (!ordered_->CanRun(run)) {
@@ -425,7 +431,7 @@ bool TnxSqlRowBuilder::Plan::RunInOrder(PlanRun& run, const RowRequest& request,
 
 void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& request,
                                              RowAcceptor& acceptor, RowSink sink) {
-  PlanStandardJoin(run, PlanEffort::kFull);
+  PlanStandardJoin(run, [] { return true; });
   bool in_order = standard_->ChooseOrder(run, full_text_ ? RowRequest() : request);
   if (!in_order && expression_.tables.size() == 1 && RunInOrder(run, request, acceptor, sink))
     return;

@@ -170,15 +170,15 @@ bool NeedsPlainLoop(const TableExpression& expression, const std::vector<AccessP
 // Leaves the orders of the last two strategies in `costs`.
 std::optional<Strategy> Choose(PlanRun& run, const TableExpression& expression,
                                std::span<const JoinTerm> terms,
-                               const std::vector<AccessPath>& by_rules, PlanEffort effort,
-                               StrategyCosts& costs) {
+                               const std::vector<AccessPath>& by_rules,
+                               FunctionRef<bool()> may_sample, StrategyCosts& costs) {
   if (NeedsPlainLoop(expression, by_rules)) return Strategy::kPlainLoop;
   const Strategy usual = by_rules.empty() ? Strategy::kPlainLoop : Strategy::kIndexRules;
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables)
     return usual;
   Comparison comparison(run, expression, terms, by_rules);
   std::optional<StrategyCosts> quick = comparison.CompareQuickly();
-  if (!quick && effort == PlanEffort::kLittle) return std::nullopt;
+  if (!quick && !may_sample()) return std::nullopt;
   costs = quick ? *std::move(quick) : comparison.CompareThoroughly();
   if (!IsFarCheaper(std::min(costs.by_terms, costs.at_once.cost), costs.usual)) return usual;
   return costs.by_terms <= costs.at_once.cost ? Strategy::kCheapestOrders
@@ -224,13 +224,14 @@ bool SearchAlike(const TnxSqlKeyRelation& a, const TnxSqlKeyRelation& b) {
 std::optional<std::vector<AccessPath>> AnalyzeRelations(PlanRun& run,
                                                         const TableExpression& expression,
                                                         const TableFilters& filters,
-                                                        PlanEffort effort) {
+                                                        FunctionRef<bool()> may_sample) {
   std::vector<JoinTerm> terms;
   for (const Factors& factors : TermsOf(expression.condition))
     terms.emplace_back(run.context, expression.tables, factors, expression.correlated);
   std::vector<AccessPath> by_rules = PlanByRules(run, expression, filters, terms);
   StrategyCosts costs;
-  const std::optional<Strategy> chosen = Choose(run, expression, terms, by_rules, effort, costs);
+  const std::optional<Strategy> chosen =
+      Choose(run, expression, terms, by_rules, may_sample, costs);
   if (!chosen) return std::nullopt;
   std::vector<AccessPath> paths;
   switch (*chosen) {
@@ -294,8 +295,8 @@ std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& pl
   return best;
 }
 
-AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost) {
-  const JoinTerm term(run.context, expression.tables, CommonFactors(TermsOf(expression.condition)));
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const JoinTerm& term,
+                    size_t outermost) {
   JoinOrder order = {outermost};
   while (order.size() < term.tables.size()) {
     std::optional<size_t> next = FindReachedTable(term, order);

@@ -6,19 +6,16 @@
 
 namespace nx {
 
-// How much may be spent on a plan.
-enum class PlanEffort : uint8_t {
-  kLittle,  // enough for a join that finds all of its rows soon
-  kFull,
-};
-
 // Finds how the tables are read: an access path for each term of the condition, or one for all
 // terms at once. Empty if a plain loop over the tables is best, which tests all terms for each
-// combination of rows. Nothing if that takes more effort than allowed.
+// combination of rows.
+//
+// `may_sample` is asked once the join turns out to cost so much that samples of its tables pay. If
+// it returns false, so does the function return nothing.
 std::optional<std::vector<AccessPath>> AnalyzeRelations(PlanRun& run,
                                                         const TableExpression& expression,
                                                         const TableFilters& filters,
-                                                        PlanEffort effort);
+                                                        FunctionRef<bool()> may_sample);
 
 // True if an OR branch after the first can raise an error. An earlier branch may be its guard, as
 // in "z = 0 OR a / z > 1".
@@ -34,9 +31,10 @@ std::vector<TnxSqlKeyRelation> RelationsOfInnermost(PlanRun& run,
 // equality with the placed tables, be it through an index or in memory. Nothing if there is none.
 std::optional<size_t> FindReachedTable(const JoinTerm& term, const JoinOrder& placed);
 
-// A path that begins with this table, and serves all terms of the condition. It goes on with the
-// tables that FindReachedTable finds, and with those that no equality connects with any other.
-// Empty if these aren't all tables.
-AccessPath PathFrom(PlanRun& run, const TableExpression& expression, size_t outermost);
+// A path that begins with this table. It goes on with the tables that FindReachedTable finds, and
+// with those that no equality connects with any other. Empty if these aren't all tables. The path
+// serves all terms of the condition, which have the factors of `term` in common.
+AccessPath PathFrom(PlanRun& run, const TableExpression& expression, const JoinTerm& term,
+                    size_t outermost);
 
 }  // namespace nx

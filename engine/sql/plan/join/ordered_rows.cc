@@ -87,7 +87,7 @@ std::vector<OrderKey> OrderedRows::KeysIn(TnxSqlContext& context, const JoinTerm
 void OrderedRows::PlanFrom(PlanRun& run, const JoinTerm& term, size_t outermost,
                            std::span<const OrderKey> keys) {
   TnxSqlTableProxy& table = *expression_.tables[outermost];
-  AccessPath path = PathFrom(run, expression_, outermost);
+  AccessPath path = PathFrom(run, expression_, term, outermost);
   if (path.empty()) return;
   std::vector<TnxSqlRowRange> ranges;
   for (PlannedTable& planned : path) {

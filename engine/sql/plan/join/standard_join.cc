@@ -82,13 +82,14 @@ StandardJoin::StandardJoin(PlanRun& run, const TableExpression& expression,
 
 bool StandardJoin::SuitsValues(PlanRun& run) {
   // With two tables, the loops adapt to the rows that come.
-  if (expression_.correlated || !optimized_ || expression_.tables.size() < 3) return true;
+  if (expression_.correlated || !optimized_ || expression_.tables.size() < 3 || !most_read_)
+    return true;
   TnxSqlRowRange& first = loops_.front().Outermost();
   const auto& relation = first.Relation();
   if (!relation || (relation->unique && relation->FindsEqualKeys())) return true;
   const KeepsActiveIndex keeps(first.Table());
   constexpr uint64_t kFarMore = 10;
-  return first.Estimate(run) <= kFarMore * most_read_;
+  return first.Estimate(run) <= kFarMore * *most_read_;
 }
 
 bool StandardJoin::ChooseOrder(PlanRun& run, const RowRequest& request) {
@@ -145,7 +146,7 @@ std::optional<IndexOrder> StandardJoin::FindOrder(StatementLog& log, const RowRe
 }
 
 void StandardJoin::Run(PlanRun& run, RowSink sink) {
-  const ScopeExit note([&] { most_read_ = std::max(most_read_, run.rows_read); });
+  const ScopeExit note([&] { most_read_ = std::max(most_read_.value_or(0), run.rows_read); });
   if (loops_.size() > 1) return RunTerms(run, sink);
   if (!optimized_ && expression_.join_type != JoinType::kInner) return RunOuterJoin(run, sink);
   loops_.front().Iterate(run, sink);

@@ -41,7 +41,7 @@ class StandardJoin {
   const TableExpression& expression_;
   const bool optimized_;                   // there are access paths
   std::vector<TnxSqlRowRangeList> loops_;  // one for each term, if it is optimized
-  uint64_t most_read_ = 0;                 // by one run
+  std::optional<uint64_t> most_read_;      // by one run; nothing before the first
   // Finds the remaining rows after a later term has failed, as in "z = 0 OR id = 5 AND a / z > 1".
   // Not used if the condition calls a stored function, whose errors are final.
   std::optional<TnxSqlRowRangeList> all_terms_;
