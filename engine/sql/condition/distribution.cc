@@ -199,14 +199,12 @@ bool CountCopy(TnxSqlNode& node) {
 }
 
 bool MayRepeat(TnxSqlContext& context, TnxSqlNode& node) {
-  bool may = true;
-  node.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-    if (!may || !name.table.Empty() || name.name.Quoted()) return;
+  return !node.AnyOf<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    if (!name.table.Empty() || name.name.Quoted()) return false;
     const TnxSqlBuiltinFunc* builtin = name.CalledBuiltin();
-    may = builtin != nullptr ? !builtin->Is(TnxSqlBuiltinFunc::kVolatile)
-                             : !FunctionCall::IsChanging(context, name);
+    return builtin != nullptr ? builtin->Is(TnxSqlBuiltinFunc::kVolatile)
+                              : FunctionCall::IsChanging(context, name);
   });
-  return may;
 }
 
 TnxSqlCondExp* Bracketed(const TnxSqlCondFactor& factor) {

@@ -36,11 +36,8 @@ bool StaysWithItsColumn(const TnxSqlNode& part) {
 }
 
 bool MayBeHandedOn(TnxSqlSimpleExpression& value) {
-  if (PlainName(value) != nullptr) return true;
-  bool may = true;
-  value.ForEachNode([&](TnxSqlNode& part) { may = may && !StaysWithItsColumn(part); },
-                    /*enter_queries=*/true);
-  return may;
+  const auto stays = [](TnxSqlNode& part) { return StaysWithItsColumn(part); };
+  return PlainName(value) != nullptr || !value.AnyNode(stays, /*enter_queries=*/true);
 }
 
 // The columns that a term compares, and with what.

@@ -23,24 +23,10 @@ namespace {
 
 using Meaning = TnxSqlFieldRef::Meaning;
 
-constexpr bool kEnterQueries = true;
-
-template <typename T, typename Question>
-bool AnyNode(TnxSqlNode& top, Question question, bool enter_queries = false) {
-  bool found = false;
-  top.ForEach<T>([&](T& node) { found = found || question(node); }, enter_queries);
-  return found;
-}
-
 Steadiness SteadinessOf(TnxSqlContext& context, TnxSqlNode& node) {
   if (auto* value = FastCast<TnxSqlExprNode>(&node)) return value->GetSteadiness(context);
   if (FastCast<TnxSqlRootNode>(&node) != nullptr) return Steadiness::kRow;
   return SteadinessOfChildren(context, node);
-}
-
-bool HoldsName(TnxSqlNode& node) {
-  return AnyNode<TnxSqlFieldRef>(
-      node, [](TnxSqlFieldRef&) { return true; }, kEnterQueries);
 }
 
 // True if the node's own operation can fail, apart from its operands.
@@ -55,7 +41,7 @@ bool FailsForSomeValues(TnxSqlExprNode& node) {
     const TnxSqlBuiltinFunc* builtin = call->CalledBuiltin();
     return builtin == nullptr || !builtin->Is(TnxSqlBuiltinFunc::kNeverFails);
   }
-  return FastCast<TnxSqlsfCast>(&node) != nullptr && HoldsName(node);
+  return FastCast<TnxSqlsfCast>(&node) != nullptr && node.Holds<TnxSqlFieldRef>();
 }
 
 }  // namespace
@@ -184,29 +170,29 @@ TnxSqlFieldProxy* TnxSqlExprNode::GetFieldProxy(TnxSqlContext& context) {
   return operand != nullptr ? operand->GetFieldProxy(context) : nullptr;
 }
 
-bool TnxSqlExprNode::ContainsAggregate() {
-  return AnyNode<TnxSqlAggregate>(*this, [](TnxSqlAggregate&) { return true; });
-}
+bool TnxSqlExprNode::ContainsAggregate() { return Holds<TnxSqlAggregate>(/*enter_queries=*/false); }
 
 bool TnxSqlExprNode::HasColumnReference(TnxSqlContext& context) {
-  return AnyNode<TnxSqlFieldRef>(*this, [&](TnxSqlFieldRef& name) {
+  const auto is_column = [&](TnxSqlFieldRef& name) {
     return name.IsAllColumns() || name.Column(context) != nullptr;
-  });
+  };
+  return AnyOf<TnxSqlFieldRef>(is_column, /*enter_queries=*/false);
 }
 
 bool TnxSqlExprNode::HasCorrelatedSubquery(TnxSqlContext& context) {
-  return AnyNode<TnxSqlExprNode>(*this,
-                                 [&](TnxSqlExprNode& node) { return node.IsCorrelated(context); });
+  const auto is_correlated = [&](TnxSqlExprNode& node) { return node.IsCorrelated(context); };
+  return AnyOf<TnxSqlExprNode>(is_correlated, /*enter_queries=*/false);
 }
 
 bool TnxSqlExprNode::CallsStoredFunction(TnxSqlContext& context) {
-  return AnyNode<TnxSqlFieldRef>(*this, [&](TnxSqlFieldRef& name) {
+  const auto is_stored = [&](TnxSqlFieldRef& name) {
     return name.Resolve(context, /*raise=*/false) == Meaning::kStored;
-  });
+  };
+  return AnyOf<TnxSqlFieldRef>(is_stored, /*enter_queries=*/false);
 }
 
 bool TnxSqlExprNode::MayFail() {
-  return AnyNode<TnxSqlExprNode>(*this, FailsForSomeValues, kEnterQueries);
+  return AnyOf<TnxSqlExprNode>([](TnxSqlExprNode& node) { return FailsForSomeValues(node); });
 }
 
 bool TnxSqlExprNode::Simplify(TnxSqlContext& context) {
@@ -244,8 +230,7 @@ Steadiness SteadinessOfChildren(TnxSqlContext& context, TnxSqlNode& node) {
     least = std::max(least, SteadinessOf(context, child));
     return least == Steadiness::kRow;
   };
-  for (const NodeMember& member : node.Members())
-    if (member.AnyChild(changes_by_row)) break;
+  node.AnyChild(changes_by_row);
   return least;
 }
 

@@ -40,8 +40,8 @@ std::optional<KeyFactor> BoundIn(TnxSqlCondFactor& factor, FindColumn indexed) {
   TnxSqlFieldProxy* const left = indexed(*comparison->left);
   TnxSqlFieldProxy* const column = left != nullptr ? left : indexed(*comparison->right);
   TnxSqlSimpleExpression& value = left != nullptr ? *comparison->right : *comparison->left;
-  if (column == nullptr || HasNode<TnxSqlFieldRef>(value) || HasNode<QueryNode>(value) ||
-      HasNode<TnxSqlFacParm>(value))
+  if (column == nullptr || value.Holds<TnxSqlFieldRef>() || value.Holds<QueryNode>() ||
+      value.Holds<TnxSqlFacParm>())
     return std::nullopt;
   const SqlOperator operation =
       left != nullptr ? comparison->operation : Mirrored(comparison->operation);

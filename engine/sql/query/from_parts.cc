@@ -406,7 +406,7 @@ void TakeApart(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRe
   TnxSqlNode& whole = const_cast<TnxSqlSELECT&>(select);
   // UPDATE and DELETE change rows while they run. A view must show them the rows as they were.
   if (!context.optimize || item.Query() == nullptr ||
-      select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}) || HasNode<TnxSqlCPContains>(whole) ||
+      select.IsInside({"TnxSqlUPDATE", "TnxSqlDELETE"}) || whole.Holds<TnxSqlCPContains>() ||
       CallsUnsteadyFunction(context, whole)) {
     parts.tables.push_back(&item);
     return;

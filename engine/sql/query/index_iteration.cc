@@ -10,9 +10,7 @@ namespace {
 // True if the expression has a query. Then it can't be evaluated while a walk through the keys
 // holds a block of the index.
 bool ReadsTables(TnxSqlContext& context, TnxSqlExprNode& expression) {
-  bool has_query = false;
-  expression.ForEach<QueryNode>([&](QueryNode&) { has_query = true; });
-  return has_query || expression.CallsStoredFunction(context);
+  return expression.Holds<QueryNode>() || expression.CallsStoredFunction(context);
 }
 
 // True if the selected columns are the keys in their order, with nothing but counts behind them.

@@ -46,8 +46,8 @@ class TnxSqlJoinTableExp final : public QueryNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlJoinTableExp"; }
   NodeMembers Members() override { return {kind, natural, left, right, on, using_list}; }
   void Print(SqlText& sql) const override;
-  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override {
-    if (enter_queries) QueryNode::ForEachNode(visit, enter_queries);
+  bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool enter_queries) override {
+    return enter_queries && QueryNode::AnyNode(question, enter_queries);
   }
   TnxSqlFieldProxy* ResolveColumn(TnxSqlContext& context, ColumnQuestion& question) override;
 

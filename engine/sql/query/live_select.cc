@@ -21,12 +21,11 @@ using Column = ResultColumns::Column;
 using Cursor = std::shared_ptr<TnxServerBaseCursor>;
 
 bool HasSubquery(const TnxSqlSELECT& select) {
-  bool found = std::ranges::any_of(select.selection->items, [](const auto& item) {
-    return item->expression->terms[0].factors[0].template As<TnxSqlFacSub>() != nullptr;
-  });
   // The condition of a live result is evaluated again and again while the client changes rows.
-  if (select.where) select.where->ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { found = true; });
-  return found;
+  return (select.where && select.where->Holds<TnxSqlRootNode>()) ||
+         std::ranges::any_of(select.selection->items, [](const auto& item) {
+           return item->expression->terms[0].factors[0].template As<TnxSqlFacSub>() != nullptr;
+         });
 }
 
 // A stored function may read any table, also the one that the client is changing.

@@ -79,7 +79,7 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
 }
 
 bool CanJoinConditions(TnxSqlContext& context, size_t terms, TnxSqlCondExp& inner) {
-  if (inner.IsConstant(context) || HasNode<TnxSqlCPContains>(inner) ||
+  if (inner.IsConstant(context) || inner.Holds<TnxSqlCPContains>() ||
       CallsUnsteadyFunction(context, inner))
     return false;
   if (terms > 1 && inner.HasExpensiveFactor(context)) return false;

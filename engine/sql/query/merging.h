@@ -29,14 +29,6 @@ TnxSqlSELECT* FindMergeableQuery(TnxSqlContext& context,
 // True if a condition inside the FROM list can become part of one that has so many terms.
 bool CanJoinConditions(TnxSqlContext& context, size_t terms, TnxSqlCondExp& inner);
 
-// True if there is a node of this class in the tree.
-template <typename T>
-bool HasNode(TnxSqlNode& tree) {
-  bool found = false;
-  tree.ForEach<T>([&](T&) { found = true; });
-  return found;
-}
-
 // True if the tree shows when and how often it is evaluated, because it calls a stored function or
 // one like RAND. Doesn't bind the names.
 bool CallsUnsteadyFunction(TnxSqlContext& context, TnxSqlNode& tree);

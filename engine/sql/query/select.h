@@ -51,8 +51,8 @@ class TnxSqlSELECT final : public QueryNode, public KeySourceQuery {
   [[nodiscard]] int32_t GetStreamVersion() const override { return top_start.expression ? 3 : 2; }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
-  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override {
-    if (enter_queries) QueryNode::ForEachNode(visit, enter_queries);
+  bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool enter_queries) override {
+    return enter_queries && QueryNode::AnyNode(question, enter_queries);
   }
   bool ReferencesTable(std::string_view name) override;
   bool ReferencesField(std::string_view table, std::string_view field) override;

@@ -27,8 +27,8 @@ class TnxSqlLogStatement final : public TnxSqlRootNode {
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlLogStatement"; }
   NodeMembers Members() override { return {arguments}; }
   void Print(SqlText& sql) const override { (sql << "LOG(").List(arguments, ", ") << ")"; }
-  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool /*enter_queries*/) override {
-    visit(*this);
+  bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool /*enter_queries*/) override {
+    return question(*this);
   }
   void Execute(TnxSqlContext& context, StatementResult& result) override;
 

@@ -82,9 +82,7 @@ void TnxSqlCREATEFUNC::CheckResults() {
       if (statement->IsStandAloneQuery())
         refuse("Stand-alone table expressions cannot appear in functions");
     }
-    bool returns = false;
-    body->ForEach<TnxSqlRETURN>([&](TnxSqlRETURN&) { returns = true; });
-    if (!returns) {
+    if (!body->Holds<TnxSqlRETURN>()) {
       throw EnxInternalSQLException(
           fmt::format("Semantic error: Function \"{}\" must return a value", name.Text()));
     }

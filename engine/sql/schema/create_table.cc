@@ -99,9 +99,8 @@ void TnxSqlCREATETABLE::Print(SqlText& sql) const {
   sql.List(constraints, "");
 }
 
-void TnxSqlCREATETABLE::ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) {
-  visit(*this);
-  if (query) query->ForEachNode(visit, enter_queries);
+bool TnxSqlCREATETABLE::AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool enter_queries) {
+  return question(*this) || (query && query->AnyNode(question, enter_queries));
 }
 
 void TnxSqlCREATETABLE::Execute(TnxSqlContext& context, StatementResult& /*result*/) {

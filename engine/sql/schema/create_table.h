@@ -21,7 +21,7 @@ class TnxSqlCREATETABLE final : public TnxSqlDDLRootNode {
   }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override;
-  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) override;
+  bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool enter_queries) override;
 
   void Execute(TnxSqlContext& context, StatementResult& result) override;
 

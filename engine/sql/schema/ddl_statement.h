@@ -19,8 +19,8 @@ class TnxSqlDDLRootNode : public TnxSqlRootNode {
     return false;
   }
   bool Simplify(TnxSqlContext& /*context*/) override { return false; }
-  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool /*enter_queries*/) override {
-    visit(*this);
+  bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool /*enter_queries*/) override {
+    return question(*this);
   }
 
  protected:

@@ -21,8 +21,8 @@ class TnxSqlCREATEVIEW final : public ViewDefinition {
             NotStored(NotCompared(source))};
   }
   void Print(SqlText& sql) const override;
-  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool /*enter_queries*/) override {
-    visit(*this);
+  bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool /*enter_queries*/) override {
+    return question(*this);
   }
   bool Simplify(TnxSqlContext& /*context*/) override { return false; }
   // A view with a list of column names must have as many columns as names. So a "*" in its query

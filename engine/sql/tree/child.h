@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -24,6 +25,7 @@ class ChildPlace {
 
   void Put(std::unique_ptr<TnxSqlNode> node);
   [[nodiscard]] TnxSqlNode* Get() const { return node_.get(); }
+  [[nodiscard]] TnxSqlNode* Owner() const { return owner_; }
   explicit operator bool() const { return node_ != nullptr; }
 
   // Equal if both are empty, or if their children are equal.
@@ -63,59 +65,83 @@ class OptionalChild : public Child<T> {
   using Child<T>::operator=;
 };
 
-template <typename T>
-class Children {
+// The places of a list of children. A list of one child, as most are, takes no memory from the heap
+// for itself.
+class ChildList {
  public:
-  explicit Children(TnxSqlNode* owner) : owner_(owner) {}
-  Children& operator=(const Children& other) {
-    if (this == &other) return *this;
-    Clear();
-    for (const auto& child : other) AddPlace() = child;
-    return *this;
+  explicit ChildList(TnxSqlNode* owner) : only_(owner) {}
+  ChildList& operator=(const ChildList& other);
+
+  void Clear();
+  [[nodiscard]] bool Empty() const { return Count() == 0; }
+  [[nodiscard]] size_t Count() const { return places_.empty() ? (only_ ? 1 : 0) : places_.size(); }
+  [[nodiscard]] std::span<const ChildPlace> Places() const {
+    return {places_.empty() ? &only_ : places_.data(), Count()};
   }
+
+  friend bool operator==(const ChildList& a, const ChildList& b) {
+    return std::ranges::equal(a.Places(), b.Places());
+  }
+
+  // Asks the children in turn until one answers true.
+  bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question) const {
+    return std::ranges::any_of(Places(),
+                               [&](const ChildPlace& place) { return place.AnyChild(question); });
+  }
+
+ protected:
+  // The new place must be filled at once.
+  ChildPlace& AddPlace(size_t i);
+  void RemovePlace(size_t i);
+  void RemoveMarked(const std::vector<bool>& marked);
+
+ private:
+  ChildPlace only_;                 // of a list that has one child and never had more
+  std::vector<ChildPlace> places_;  // of any other list
+};
+
+template <typename T>
+class Children : public ChildList {
+ public:
+  using ChildList::ChildList;
 
   T& Add(std::unique_ptr<T> node) { return *(AddPlace() = std::move(node)); }
   // Adds an empty node.
   T& Add() { return Add(std::make_unique<T>()); }
   // The new place must be filled at once.
-  Child<T>& AddPlace() { return places_.emplace_back(owner_); }
+  Child<T>& AddPlace() { return Typed(ChildList::AddPlace(Count())); }
   T& Insert(size_t i, std::unique_ptr<T> node) {
-    return *(*places_.emplace(places_.begin() + static_cast<ptrdiff_t>(i), owner_) =
-                 std::move(node));
+    return *(Typed(ChildList::AddPlace(i)) = std::move(node));
   }
   // Removes a child from the list and returns it.
   std::unique_ptr<T> Take(size_t i) {
-    std::unique_ptr<T> node = places_[i].Take();
-    places_.erase(places_.begin() + static_cast<ptrdiff_t>(i));
+    std::unique_ptr<T> node = Place(i).Take();
+    RemovePlace(i);
     return node;
   }
   // Asks about each child in turn. Returns true when any was removed.
   bool RemoveIf(FunctionRef<bool(T&)> unwanted) {
-    std::vector<bool> goes;
-    for (const Child<T>& place : places_) goes.push_back(unwanted(*place));
-    const auto is_marked = [&](const Child<T>& place) { return goes[&place - places_.data()]; };
-    return std::erase_if(places_, is_marked) != 0;
+    std::vector<bool> marked;
+    for (const Child<T>& place : *this) marked.push_back(unwanted(*place));
+    const bool any = std::ranges::find(marked, true) != marked.end();
+    if (any) RemoveMarked(marked);
+    return any;
   }
-  void Clear() { places_.clear(); }
 
-  Child<T>& Place(size_t i) { return places_[i]; }
-  [[nodiscard]] bool Empty() const { return places_.empty(); }
-  [[nodiscard]] size_t Count() const { return places_.size(); }
-  T& operator[](size_t i) const { return *places_[i]; }
-  auto begin() const { return places_.begin(); }
-  auto end() const { return places_.end(); }
-  auto begin() { return places_.begin(); }
-  auto end() { return places_.end(); }
-
-  friend bool operator==(const Children& a, const Children& b) { return a.places_ == b.places_; }
-
-  bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question) const {
-    return std::any_of(begin(), end(), [&](const auto& child) { return child.AnyChild(question); });
-  }
+  Child<T>& Place(size_t i) { return begin()[i]; }
+  T& operator[](size_t i) const { return *begin()[i]; }
+  const Child<T>* begin() const { return &Typed(*Places().data()); }
+  const Child<T>* end() const { return begin() + Count(); }
+  Child<T>* begin() { return const_cast<Child<T>*>(std::as_const(*this).begin()); }
+  Child<T>* end() { return begin() + Count(); }
 
  private:
-  TnxSqlNode* owner_;
-  std::vector<Child<T>> places_;
+  // A Child<T> is a place that knows the type of its node, and nothing more.
+  static_assert(sizeof(Child<T>) == sizeof(ChildPlace));
+  static const Child<T>& Typed(const ChildPlace& place) {
+    return static_cast<const Child<T>&>(place);
+  }
+  static Child<T>& Typed(ChildPlace& place) { return static_cast<Child<T>&>(place); }
 };
 
 // A list of children that has at least one in a complete node.

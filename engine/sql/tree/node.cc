@@ -37,41 +37,70 @@ bool operator==(const ChildPlace& a, const ChildPlace& b) {
   return a.node_ && b.node_ ? a.node_->Equals(*b.node_) : a.node_ == b.node_;
 }
 
-constexpr NodeMember::Type NodeMember::kWideText = {
-    [](RoutineStream& stream, void* text) { stream.Wide(*static_cast<WrittenText*>(text)); },
-    kType<WrittenText>.copy, kType<WrittenText>.equal, kType<WrittenText>.any_child};
+ChildList& ChildList::operator=(const ChildList& other) {
+  if (this == &other) return *this;
+  Clear();
+  if (other.Count() > 1) places_.reserve(other.Count());
+  for (const ChildPlace& child : other.Places()) AddPlace(Count()) = child;
+  return *this;
+}
 
-NodeMember Wide(WrittenText& text) {
-  NodeMember member(text);
-  member.type_ = &NodeMember::kWideText;
-  return member;
+void ChildList::Clear() {
+  only_.Put(nullptr);
+  places_.clear();
+}
+
+ChildPlace& ChildList::AddPlace(size_t i) {
+  if (Empty()) return only_;
+  if (places_.empty()) places_.push_back(std::move(only_));
+  return *places_.emplace(places_.begin() + static_cast<ptrdiff_t>(i), only_.Owner());
+}
+
+void ChildList::RemovePlace(size_t i) {
+  if (!places_.empty()) places_.erase(places_.begin() + static_cast<ptrdiff_t>(i));
+}
+
+void ChildList::RemoveMarked(const std::vector<bool>& marked) {
+  if (places_.empty()) return only_.Put(nullptr);
+  std::erase_if(places_, [&](const ChildPlace& place) { return marked[&place - places_.data()]; });
+}
+
+const SqlNodeClass& TnxSqlNode::FindClass() const {
+  class_ = &SqlNodeClass::Of(const_cast<TnxSqlNode&>(*this));
+  return *class_;
 }
 
 void TnxSqlNode::Stream(RoutineStream& stream) {
-  for (const NodeMember& member : Members()) member.Stream(stream);
+  for (const SqlNodeClass::Member& member : Class().members)
+    if (member.use.stream != nullptr) member.use.stream(stream, member.In(*this));
 }
 
 bool TnxSqlNode::Equals(const TnxSqlNode& other) const {
-  if (ClassName() != other.ClassName()) return false;
-  const NodeMembers members = ConstMembers();
-  const NodeMembers others = other.ConstMembers();
-  return std::equal(members.begin(), members.end(), others.begin(),
-                    [](const NodeMember& a, const NodeMember& b) { return a.Equals(b); });
+  const SqlNodeClass& its_class = Class();
+  return &its_class == &other.Class() &&
+         std::ranges::all_of(its_class.members, [&](const SqlNodeClass::Member& member) {
+           return member.use.equal == nullptr ||
+                  member.use.equal(member.In(*this), member.In(other));
+         });
 }
 
-void TnxSqlNode::ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) {
-  visit(*this);
-  AnyChild([&](TnxSqlNode& child) {
-    child.ForEachNode(visit, enter_queries);
-    return false;
-  });
+bool TnxSqlNode::AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool enter_queries) {
+  if (question(*this)) return true;
+  for (const SqlNodeClass::ChildMember& member : Class().child_members) {
+    for (const ChildPlace& place : member.PlacesIn(*this))
+      if (place && place.Get()->AnyNode(question, enter_queries)) return true;
+  }
+  return false;
 }
 
 std::unique_ptr<TnxSqlNode> TnxSqlNode::Clone() const {
-  std::unique_ptr<TnxSqlNode> copy = CreateSqlNodeByClassName(ClassName());
-  const NodeMembers from = ConstMembers();
-  const NodeMembers to = copy->Members();
-  for (size_t i = 0; i < to.size(); ++i) to[i].CopyFrom(from[i]);
+  const SqlNodeClass& its_class = Class();
+  // Names of classes that aren't registered are refused there.
+  std::unique_ptr<TnxSqlNode> copy =
+      its_class.make != nullptr ? its_class.make() : CreateSqlNodeByClassName(ClassName());
+  copy->class_ = &its_class;
+  for (const SqlNodeClass::Member& member : its_class.members)
+    member.use.copy(member.In(*copy), member.In(*this));
   copy->position = position;
   return copy;
 }
@@ -123,9 +152,11 @@ void TnxSqlNode::ClearBinding() {
 }
 
 bool TnxSqlNode::AnyChild(FunctionRef<bool(TnxSqlNode&)> question) {
-  const NodeMembers members = Members();
-  return std::any_of(members.begin(), members.end(),
-                     [&](const NodeMember& member) { return member.AnyChild(question); });
+  for (const SqlNodeClass::ChildMember& member : Class().child_members) {
+    for (const ChildPlace& place : member.PlacesIn(*this))
+      if (place.AnyChild(question)) return true;
+  }
+  return false;
 }
 
 }  // namespace nx

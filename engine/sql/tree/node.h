@@ -17,6 +17,7 @@
 
 namespace nx {
 
+struct SqlNodeClass;
 class TnxSqlContext;
 class TnxSqlDatabaseProxy;
 class TnxSqlFieldProxy;
@@ -49,6 +50,7 @@ class TnxSqlNode {
 
   // The name by which stored routines call the class.
   [[nodiscard]] virtual std::string_view ClassName() const = 0;
+  // The same members for each node of the class, all of them inside the node.
   virtual NodeMembers Members() = 0;
   virtual void Print(SqlText& sql) const = 0;
 
@@ -58,17 +60,42 @@ class TnxSqlNode {
   // Writes what the node holds, or reads it.
   virtual void Stream(RoutineStream& stream);
   [[nodiscard]] virtual bool Equals(const TnxSqlNode& other) const;
-  // Visits this node and then all below it. A query is left out with all that it holds unless it is
-  // to be entered.
-  virtual void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries);
+  // Asks this node and then all below it until one answers true; returns whether one did. A query
+  // is left out with all that it holds unless it is to be entered.
+  virtual bool AnyNode(FunctionRef<bool(TnxSqlNode&)> question, bool enter_queries);
 
-  // Visits the nodes of one class in the same way.
+  // Asks the children in turn until one answers true; returns whether one did.
+  bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question);
+
+  // Asks the nodes of one class in the same way.
+  template <typename T>
+  bool AnyOf(std::type_identity_t<FunctionRef<bool(T&)>> question, bool enter_queries = true) {
+    const auto ask = [&](TnxSqlNode& node) {
+      auto* found = FastCast<T>(&node);
+      return found != nullptr && question(*found);
+    };
+    return AnyNode(ask, enter_queries);
+  }
+  template <typename T>
+  bool Holds(bool enter_queries = true) {
+    return AnyOf<T>([](T&) { return true; }, enter_queries);
+  }
+
+  // Visit all nodes, or those of one class, likewise.
+  void ForEachNode(FunctionRef<void(TnxSqlNode&)> visit, bool enter_queries) {
+    const auto go_on = [&](TnxSqlNode& node) {
+      visit(node);
+      return false;
+    };
+    AnyNode(go_on, enter_queries);
+  }
   template <typename T>
   void ForEach(std::type_identity_t<FunctionRef<void(T&)>> visit, bool enter_queries = true) {
     const auto select = [&](TnxSqlNode& node) {
       if (auto* found = FastCast<T>(&node)) visit(*found);
+      return false;
     };
-    ForEachNode(select, enter_queries);
+    AnyNode(select, enter_queries);
   }
 
   [[nodiscard]] std::unique_ptr<TnxSqlNode> Clone() const;
@@ -133,17 +160,14 @@ class TnxSqlNode {
     return !AnyChild([&](TnxSqlNode& child) { return !(child.*question)(parameters...); });
   }
 
-  bool AnyChild(FunctionRef<bool(TnxSqlNode&)> question);
-
  private:
   friend class ChildPlace;
 
-  // The same list for const member functions.
-  [[nodiscard]] NodeMembers ConstMembers() const {
-    return const_cast<TnxSqlNode*>(this)->Members();
-  }
+  [[nodiscard]] const SqlNodeClass& Class() const { return class_ ? *class_ : FindClass(); }
+  const SqlNodeClass& FindClass() const;
 
   TnxSqlNode* parent_ = nullptr;
+  mutable const SqlNodeClass* class_ = nullptr;  // once it was needed
 };
 
 // A copy of the same class, without a parent.

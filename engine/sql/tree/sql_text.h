@@ -14,6 +14,8 @@ namespace nx {
 // they need them, and a blank between words that would run together.
 class SqlText {
  public:
+  SqlText() { text_.reserve(128); }  // enough for most conditions
+
   SqlText& operator<<(std::string_view text);
   SqlText& operator<<(int64_t number) { return *this << std::to_string(number); }
   SqlText& operator<<(const WrittenText& name);

@@ -121,15 +121,11 @@ std::optional<ValueRelation> GetValueRelation(TnxSqlContext& context, TnxSqlCond
 
 bool IsSteady(TnxSqlContext& context, TnxSqlNode& factor) {
   using Meaning = TnxSqlFieldRef::Meaning;
-  bool steady = true;
-  factor.ForEach<TnxSqlFieldRef>(
-      [&](TnxSqlFieldRef& name) {
-        const Meaning meaning = name.Resolve(context, /*raise=*/false);
-        steady = steady && meaning != Meaning::kStored &&
-                 (meaning != Meaning::kBuiltin || name.IsRowIndependent(context, true));
-      },
-      /*enter_queries=*/true);
-  return steady;
+  return !factor.AnyOf<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
+    const Meaning meaning = name.Resolve(context, /*raise=*/false);
+    return meaning == Meaning::kStored ||
+           (meaning == Meaning::kBuiltin && !name.IsRowIndependent(context, true));
+  });
 }
 
 bool JoinKey::HasColumn(const TnxSqlFieldProxy& column) const {

@@ -31,10 +31,8 @@ void AddWithoutBrackets(const TnxSqlCondTerm& term, Factors& factors) {
 }  // namespace
 
 bool HoldsQuery(const TnxSqlNode& node) {
-  bool found = false;
-  const_cast<TnxSqlNode&>(node).ForEach<TnxSqlRootNode>(
-      [&](TnxSqlRootNode& query) { found = found || &query != &node; });
-  return found;
+  return const_cast<TnxSqlNode&>(node).AnyOf<TnxSqlRootNode>(
+      [&](TnxSqlRootNode& query) { return &query != &node; });
 }
 
 bool IsPlain(TnxSqlContext& context, const TnxSqlCondFactor& factor) {

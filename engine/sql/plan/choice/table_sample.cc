@@ -135,9 +135,8 @@ bool CanBeTried(TnxSqlContext& context, TnxSqlCondFactor& factor) {
   const TnxSqlCPSimple* comparison = factor.Comparison();
   if (comparison != nullptr && is_column(comparison->left) && is_column(comparison->right))
     return true;
-  bool has_query = false;
-  factor.ForEach<TnxSqlRootNode>([&](TnxSqlRootNode&) { has_query = true; });
-  return !has_query && !factor.MayFail() && !factor.CallsStoredFunction(context);
+  return !factor.Holds<TnxSqlRootNode>() && !factor.MayFail() &&
+         !factor.CallsStoredFunction(context);
 }
 
 void SampledRows::ForEachBatch(TnxSqlTableProxy& table,
