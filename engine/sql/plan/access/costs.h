@@ -20,7 +20,7 @@ inline constexpr double kCostOfSubquery = 100;    // one run of a correlated sub
 inline constexpr double kRunsOfSubquery = 500;    // for how many rows around it one runs
 inline constexpr double kCostOfEstimate = 60;     // asking an index how many rows a range has
 inline constexpr double kCostOfSample = 1500;     // reading some rows here and there in a table
-inline constexpr double kCostOfTrial = 3000;      // joining a few rows with one more table
+inline constexpr double kCostOfTrial = 1000;      // joining a few rows with one more table
 
 // Reading a table into memory.
 constexpr double CostOfKeeping(double rows) { return rows * (1 + kCostOfKeptRow); }

@@ -123,6 +123,7 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   Table& table = tables_[place];
   Joined joined = outer;
   joined.tables.set(place);
+  if (outer.chance == 0) return joined;  // nothing is read behind a table without a row
   if (outer.tables.none() && !repeated_) {
     joined.rows = std::max(PassingRows(table), 1.0);
     joined.chance = std::min(PassingRows(table), 1.0);
@@ -151,10 +152,22 @@ JoinCosts::Joined JoinCosts::Add(const Joined& outer, size_t place) {
   return joined;
 }
 
+void JoinCosts::BeMoreCareful(Care care) {
+  if (care_ == Care::kIndices) {
+    for (Table& table : tables_) {
+      table.partners.clear();
+      if (!table.outermost_tried) table.passing.reset();
+      for (Link& link : table.links) link.share = 0;
+    }
+  }
+  care_ = care;
+}
+
 void JoinCosts::NotePartners(const Tables& outer, size_t place, double found, double passing) {
   Table& table = tables_[place];
   if (outer.none()) {
     table.passing = passing;
+    table.outermost_tried = true;
     return;
   }
   Partners partners = PartnersIn(table, outer);

@@ -75,8 +75,8 @@ class JoinCosts {
     return repeated_ ? kRunsOfSubquery * cost : cost;
   }
 
-  // From now on, all samples are read.
-  void BeThorough() { care_ = Care::kAllSamples; }
+  // Reads more from now on. What trials have found out remains.
+  void BeMoreCareful(Care care);
   // Replaces the estimates for the partners that one combination of the outer tables has in this
   // one: an index finds so many rows, and so many of them pass. Without outer tables, these are the
   // rows of the outermost one.
@@ -131,6 +131,7 @@ class JoinCosts {
     std::vector<Trial> tried = {};
     std::optional<double> range = std::nullopt;  // rows of the best range for the own factors
     std::optional<double> passing = std::nullopt;
+    bool outermost_tried = false;  // so `passing` is known from a trial
   };
 
   void AddFactor(const JoinTerm::Factor& factor);

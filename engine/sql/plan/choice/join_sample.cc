@@ -21,13 +21,8 @@ constexpr size_t kMostFollowed = 24;
 constexpr size_t kMostRead = 480;
 // Of very long rows, fewer are read.
 constexpr size_t kMostBytes = 1 << 20;
-// So many partners of one combination are enough.
-constexpr size_t kMostPartners = 24;
 // If fewer rows of the outermost table's sample pass, others are looked for among its first rows.
 constexpr size_t kFewestPassing = 8;
-// This number of rows says that there are none. It isn't 0, so that the costs of the tables behind
-// them can still be compared.
-constexpr double kNone = 1e-3;
 // So many orders are tried at most.
 constexpr double kMostTrials = 8;
 
@@ -81,6 +76,8 @@ class JoinSample {
   // Joins one more table, unless only a scan would find the partners. Returns false if no
   // combination is left.
   bool Join(size_t place);
+  // True if all rows were tried, and no combination is left. Then the whole join has no row.
+  [[nodiscard]] bool IsEmpty() const { return empty_; }
   // About how many the joined tables have.
   [[nodiscard]] double Combinations() const { return TotalWeight(combinations_); }
 
@@ -100,7 +97,7 @@ class JoinSample {
   }
   // True if also trying the factor for some rows is harmless.
   [[nodiscard]] bool CanBeTested(const JoinTerm::Factor& factor, size_t place) const {
-    return IsReady(factor, place) && CanBeTried(run_.context, *factor.factor);
+    return IsReady(factor, place) && factor.CanBeTried(run_.context);
   }
   [[nodiscard]] RowFilter FilterAt(size_t place) const;
   // The share of the rows that pass the factors which can't be tried.
@@ -117,6 +114,7 @@ class JoinSample {
   RelationSearch search_;
   JoinCosts::Tables joined_;
   std::vector<Combination> combinations_;
+  bool empty_ = false;
   std::deque<std::vector<std::byte>> records_;  // of the combinations
 };
 
@@ -185,12 +183,11 @@ void JoinSample::JoinRange(size_t place, TnxSqlRowRange range) {
   double passing = TotalWeight(partners.passing);
   if (partners.passing.empty()) {
     const auto tried = static_cast<double>(combinations_.size());
-    const bool tried_all = before == tried && partners.found == partners.read;
+    empty_ = before == tried && partners.found == partners.read;
     // If there are more rows, one of twice as many would probably have passed. For the tables to
     // come, those that were refused stand for it.
-    passing =
-        tried_all ? kNone : std::max(partners.found, before) / (2 * std::max(partners.read, tried));
-    if (!tried_all) partners.passing = std::move(partners.refused);
+    passing = empty_ ? 0 : std::max(partners.found, before) / (2 * std::max(partners.read, tried));
+    if (!empty_) partners.passing = std::move(partners.refused);
     for (Combination& one : partners.passing)
       one.weight = passing / static_cast<double>(partners.passing.size());
   }
@@ -221,13 +218,15 @@ void JoinSample::AddPartners(size_t place, TnxSqlRowRange& range, const RowFilte
   };
   const size_t most =
       std::max<size_t>(std::min(kMostRead, kMostBytes / length) / combinations_.size(), 1);
+  // Two partners for each of many combinations are enough.
+  const size_t enough = std::max<size_t>(kMostFollowed / combinations_.size(), 2);
   size_t read = 0;
   const bool complete = range.Scan(run_, [&](const RowBatch& batch, RowSet rows, bool /*exact*/) {
     rows = rows.first(std::min(rows.size(), most - read));
     read += rows.size();
     filter.Pass(run_, batch, rows, keep);
     if (passing.empty()) partners.refused.push_back(join(batch, rows.front()));
-    return read < most && passing.size() < first + kMostPartners;
+    return read < most && passing.size() < first + enough;
   });
   // The rows that were read stand for the whole range.
   const auto count = static_cast<double>(read);
@@ -237,19 +236,32 @@ void JoinSample::AddPartners(size_t place, TnxSqlRowRange& range, const RowFilte
   partners.read += count;
 }
 
-// Ends once the tables joined so far have more than `most` combinations.
-void Try(JoinCosts& costs, const JoinOrder& order,
-         double most = std::numeric_limits<double>::infinity()) {
+// What a trial has shown.
+enum class Shown : uint8_t {
+  kCost,   // about what the order costs
+  kNoRow,  // that the join has no row at all
+};
+
+// Joins some rows in this order. Ends early if joining the other tables is known to cost less than
+// trying them, or far more than `most`.
+Shown Try(JoinCosts& costs, const JoinOrder& order,
+          double most = std::numeric_limits<double>::infinity()) {
   JoinSample sample(costs);
   try {
+    double price = kCostOfTrial * static_cast<double>(order.size());
     for (const size_t place : order) {
       CheckThreadTimeout();
-      if (!sample.Join(place) || sample.Combinations() > most) return;
+      if (!IsFarCheaper(price, CostOf(costs, order))) break;
+      const bool more = sample.Join(place);
+      if (!more) return sample.IsEmpty() ? Shown::kNoRow : Shown::kCost;
+      if (kCostOfFoundRow * sample.Combinations() > most) break;
+      price -= kCostOfTrial;
     }
   } catch (const EnxBaseException& error) {
     // The join itself may never test the condition for this row.
     if (StopsOperation(error)) throw;
   }
+  return Shown::kCost;
 }
 
 // True if rows may have many partners in two tables or more. Then wrong estimates multiply.
@@ -267,21 +279,23 @@ bool MayMislead(const JoinCosts& costs, const JoinOrder& order) {
 
 CostedOrder TryOrders(JoinCosts& costs, CostedOrder cheapest, const JoinOrder& usual) {
   // With this, all trials together take a third of the join's own time at most.
-  const double price = 2 * kCostOfTrial * static_cast<double>(usual.size());
+  const double price = 6 * kCostOfTrial * static_cast<double>(usual.size());
   if (costs.Common().repeated || !IsFarCheaper(price, cheapest.cost) ||
       !MayMislead(costs, cheapest.order))
     return cheapest;
-  costs.BeThorough();
+  costs.BeMoreCareful(JoinCosts::Care::kAllSamples);
   CostedOrder best = FindCheapestOrder(costs);
-  Try(costs, best.order);
+  Shown shown = Try(costs, best.order);
   for (double spent = price;; spent += price) {
     // Each trial may change what the other orders are known to cost.
     best.cost = CostOf(costs, best.order);
+    if (shown == Shown::kNoRow) return best;
     if (spent > kMostTrials * price || !IsFarCheaper(spent + price, best.cost)) break;
     CostedOrder next = FindCheapestOrder(costs);
     if (!IsFarCheaper(next.cost, best.cost)) break;
-    Try(costs, next.order);
-    if (CostOf(costs, next.order) < CostOf(costs, best.order)) best = std::move(next);
+    shown = Try(costs, next.order);
+    if (shown == Shown::kNoRow || CostOf(costs, next.order) < CostOf(costs, best.order))
+      best = std::move(next);
   }
   if (usual != best.order && !IsFarCheaper(best.cost, CostOf(costs, usual))) {
     Try(costs, usual);
@@ -294,8 +308,9 @@ std::optional<CostedOrder> TryGoodOrder(JoinCosts& costs, const JoinOrder& usual
   CostedOrder good = FindGoodOrder(costs);
   if (!IsFarCheaper(kCostOfFoundRow * costs.PassingRows(good.order.front()), kCostOfSample))
     return std::nullopt;
-  Try(costs, good.order, most / kCostOfFoundRow);
+  const Shown shown = Try(costs, good.order, most);
   good.cost = CostOf(costs, good.order);
+  if (shown == Shown::kNoRow) return good;
   if (IsFarCheaper(most, good.cost)) return std::nullopt;
   if (usual != good.order && !IsFarCheaper(good.cost, CostOf(costs, usual))) {
     Try(costs, usual);

@@ -7,6 +7,7 @@
 #include "engine/sql/plan/access/join_key.h"
 #include "engine/sql/plan/choice/named_tables.h"
 #include "engine/sql/plan/choice/table_filters.h"
+#include "engine/sql/plan/choice/table_sample.h"
 
 namespace nx {
 
@@ -35,6 +36,11 @@ JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> pr
     }
     if (added.tables.size() > 1 || added.varies) AddHashed(context, added);
   }
+}
+
+bool JoinTerm::Factor::CanBeTried(TnxSqlContext& context) const {
+  if (!harmless) harmless = nx::CanBeTried(context, *factor);
+  return *harmless;
 }
 
 void JoinTerm::AddHashed(TnxSqlContext& context, const Factor& factor) {

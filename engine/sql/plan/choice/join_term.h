@@ -17,6 +17,10 @@ class JoinTerm {
     TnxSqlCondFactor* factor;
     Places tables;  // that it names, each of them once
     bool varies;    // its result may depend on the row for which a repeated query runs
+    // Whether testing it for some rows can't fail and costs little; unknown until that is asked.
+    mutable std::optional<bool> harmless = std::nullopt;
+
+    bool CanBeTried(TnxSqlContext& context) const;
   };
   // What a factor says about one column. An equality of two columns says something about both.
   struct Key : KeyFactor {

@@ -69,17 +69,15 @@ double CostOfUsual(JoinCosts& costs, const JoinOrder& usual, const JoinOrder& be
              : CostOf(costs, usual);
 }
 
-// Compares the strategies for a join of inner tables.
+// Compares the strategies for a join.
 class Comparison {
  public:
   Comparison(PlanRun& run, const TableExpression& expression, std::span<const JoinTerm> terms,
              const std::vector<AccessPath>& by_rules)
       : run_(run), expression_(expression), terms_(terms), by_rules_(by_rules) {}
 
-  // Asks nothing but indices and a few rows. Returns nothing if the join costs so much that samples
-  // of its tables pay.
-  std::optional<StrategyCosts> CompareQuickly();
-  StrategyCosts CompareThoroughly();
+  // Returns nothing if `may_sample` is asked and refuses.
+  std::optional<StrategyCosts> Compare(FunctionRef<bool()> may_sample);
 
  private:
   using Care = JoinCosts::Care;
@@ -91,7 +89,14 @@ class Comparison {
   [[nodiscard]] bool IsWorthPlanning(double cost) const {
     return IsFarCheaper(kCostOfSample, expression_.correlated ? kRunsOfSubquery * cost : cost);
   }
-  void CompareOrders(StrategyCosts& found);
+  // True if a join of this cost takes far longer than reading samples of its tables.
+  [[nodiscard]] bool IsWorthSamples(double cost) const {
+    return IsWorthPlanning(cost / static_cast<double>(expression_.tables.size()));
+  }
+  // Asks nothing but indices and a few rows. Returns nothing if the join costs so much that samples
+  // of its tables pay.
+  std::optional<CostedOrder> FindOrderQuickly(JoinCosts& costs, const JoinOrder& usual) const;
+  CostedOrder FindOrder(JoinCosts& costs, const JoinOrder& usual) const;
   void CompareAllTermsAtOnce(StrategyCosts& found);
 
   PlanRun& run_;
@@ -101,47 +106,43 @@ class Comparison {
   SampledTables samples_;
 };
 
-std::optional<StrategyCosts> Comparison::CompareQuickly() {
+std::optional<StrategyCosts> Comparison::Compare(FunctionRef<bool()> may_sample) {
+  StrategyCosts found;
+  bool samples = false;
+  for (size_t i = 0; i < terms_.size(); ++i) {
+    JoinCosts costs(run_.context, samples_, terms_[i], Care::kIndices);
+    const JoinOrder usual = UsualOrder(i);
+    std::optional<CostedOrder> cheapest = FindOrderQuickly(costs, usual);
+    if (!cheapest) {
+      samples = samples || may_sample();
+      if (!samples) return std::nullopt;
+      cheapest = FindOrder(costs, usual);
+    }
+    found.usual += CostOfUsual(costs, usual, cheapest->order);
+    found.by_terms += cheapest->cost;
+    found.orders.push_back(std::move(cheapest->order));
+  }
+  if (terms_.size() > 1 && IsWorthSamples(std::min(found.usual, found.by_terms)))
+    CompareAllTermsAtOnce(found);
+  return found;
+}
+
+std::optional<CostedOrder> Comparison::FindOrderQuickly(JoinCosts& costs,
+                                                        const JoinOrder& usual) const {
   // A plain loop tests several terms at once, which no estimate for one term tells.
   const bool by_terms = terms_.size() == 1 || !by_rules_.empty();
   if (!by_terms || expression_.join_type != JoinType::kInner || expression_.correlated)
     return std::nullopt;
-  const double price = kCostOfSample * static_cast<double>(expression_.tables.size());
-  StrategyCosts found;
-  for (size_t i = 0; i < terms_.size(); ++i) {
-    JoinCosts costs(run_.context, samples_, terms_[i], Care::kIndices);
-    const JoinOrder usual = UsualOrder(i);
-    CostedOrder best{usual, CostOf(costs, usual)};
-    if (IsWorthPlanning(best.cost)) {
-      std::optional<CostedOrder> good = TryGoodOrder(costs, usual, price);
-      if (!good) return std::nullopt;
-      best = *std::move(good);
-    }
-    found.usual += CostOfUsual(costs, usual, best.order);
-    found.by_terms += best.cost;
-    found.orders.push_back(std::move(best.order));
-  }
-  return found;
+  const double cost = CostOf(costs, usual);
+  if (!IsWorthPlanning(cost)) return CostedOrder{usual, cost};
+  return TryGoodOrder(costs, usual, kCostOfSample * static_cast<double>(usual.size()));
 }
 
-StrategyCosts Comparison::CompareThoroughly() {
-  StrategyCosts found;
-  CompareOrders(found);
-  if (terms_.size() > 1 && IsWorthPlanning(found.usual)) CompareAllTermsAtOnce(found);
-  return found;
-}
-
-void Comparison::CompareOrders(StrategyCosts& found) {
-  for (size_t i = 0; i < terms_.size(); ++i) {
-    JoinCosts costs(run_.context, samples_, terms_[i]);
-    const JoinOrder usual = UsualOrder(i);
-    CostedOrder cheapest{usual, CostOf(costs, usual)};
-    if (IsWorthPlanning(cheapest.cost))
-      cheapest = FindAllowedOrder(expression_.join_type, costs, usual);
-    found.usual += CostOfUsual(costs, usual, cheapest.order);
-    found.by_terms += cheapest.cost;
-    found.orders.push_back(std::move(cheapest.order));
-  }
+CostedOrder Comparison::FindOrder(JoinCosts& costs, const JoinOrder& usual) const {
+  costs.BeMoreCareful(Care::kSamples);
+  const double cost = CostOf(costs, usual);
+  return IsWorthPlanning(cost) ? FindAllowedOrder(expression_.join_type, costs, usual)
+                               : CostedOrder{usual, cost};
 }
 
 void Comparison::CompareAllTermsAtOnce(StrategyCosts& found) {
@@ -176,10 +177,10 @@ std::optional<Strategy> Choose(PlanRun& run, const TableExpression& expression,
   const Strategy usual = by_rules.empty() ? Strategy::kPlainLoop : Strategy::kIndexRules;
   if (expression.tables.size() == 1 || expression.tables.size() > JoinCosts::kMostTables)
     return usual;
-  Comparison comparison(run, expression, terms, by_rules);
-  std::optional<StrategyCosts> quick = comparison.CompareQuickly();
-  if (!quick && !may_sample()) return std::nullopt;
-  costs = quick ? *std::move(quick) : comparison.CompareThoroughly();
+  std::optional<StrategyCosts> found =
+      Comparison(run, expression, terms, by_rules).Compare(may_sample);
+  if (!found) return std::nullopt;
+  costs = *std::move(found);
   if (!IsFarCheaper(std::min(costs.by_terms, costs.at_once.cost), costs.usual)) return usual;
   return costs.by_terms <= costs.at_once.cost ? Strategy::kCheapestOrders
                                               : Strategy::kAllTermsAtOnce;

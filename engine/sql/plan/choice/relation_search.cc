@@ -141,6 +141,13 @@ std::string_view Advantage(const TnxSqlKeyRelation& fresh, const TnxSqlKeyRelati
   return fresh.unique && !current.unique ? "New key is unique" : "";
 }
 
+bool FindsOneRow(const TnxSqlKeyRelation& relation) {
+  // A unique index may still have many NULLs.
+  return relation.unique && relation.FindsEqualKeys() &&
+         std::ranges::none_of(relation.segments,
+                              [](const auto& segment) { return segment.primary.matches_null; });
+}
+
 // Whether the new relation is to replace the current one, by the rules that look at the index only.
 // Tells the log the reason.
 bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
@@ -185,25 +192,29 @@ RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTe
   return best;
 }
 
-// The rules for relations don't know how many rows an index finds. Where no other table has to be
-// read first, the rules are overruled if the other index finds far fewer rows:
+// The rules for relations don't know how many rows an index finds. They would search by "m.pupil =
+// p.id" even beside "m.id = 7", which finds one row. Where no other table has to be read first,
+// they are also overruled if the other index finds far fewer rows:
 //
 //   SELECT ... FROM pupils WHERE town = 'Praha' AND born = DATE'2011-03-05'
 bool RelationSearch::IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelation& fresh,
                               const TnxSqlKeyRelation& current) {
   const bool better = IsBetterKeyRelation(run_, fresh, current);
   const TnxSqlKeyRelation& chosen = better ? fresh : current;
-  if (fresh.SourceFactor() == current.SourceFactor() ||
-      (chosen.unique && chosen.FindsEqualKeys()) || fresh.automatic || current.automatic ||
-      table.DependsOnOther(fresh) || table.DependsOnOther(current))
+  const TnxSqlKeyRelation& refused = better ? current : fresh;
+  if (fresh.SourceFactor() == current.SourceFactor() || FindsOneRow(chosen)) return better;
+  if (FindsOneRow(refused)) {
+    run_.log.LogVerbose("{} finds one row", better ? "old" : "new");
+    return !better;
+  }
+  if (fresh.automatic || current.automatic || table.DependsOnOther(fresh) ||
+      table.DependsOnOther(current))
     return better;
   const auto cost_of = [&](const TnxSqlKeyRelation& relation) {
     return kCostOfSearch + kCostOfFoundRow * RowsFoundBy(*table.proxy, relation);
   };
   const double cost = cost_of(chosen);
-  if (!IsFarCheaper(kCostOfEstimate, cost) ||
-      !IsFarCheaper(cost_of(better ? current : fresh), cost))
-    return better;
+  if (!IsFarCheaper(kCostOfEstimate, cost) || !IsFarCheaper(cost_of(refused), cost)) return better;
   run_.log.LogVerbose("{} finds far fewer rows", better ? "old" : "new");
   return !better;
 }
