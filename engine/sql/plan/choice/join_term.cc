@@ -1,7 +1,6 @@
 #include "engine/sql/plan/choice/join_term.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/plan/access/join_key.h"
@@ -14,17 +13,15 @@ namespace nx {
 JoinTerm::JoinTerm(TnxSqlContext& context, std::span<TnxSqlTableProxy* const> proxies,
                    const Factors& term, bool is_repeated)
     : repeated(is_repeated) {
-  std::unordered_map<const TnxSqlTableProxy*, size_t> places;
-  for (TnxSqlTableProxy* proxy : proxies) {
-    places.emplace(proxy, places.size());
-    tables.push_back({proxy});
-  }
+  tables.reserve(proxies.size());
+  for (TnxSqlTableProxy* proxy : proxies) tables.push_back({proxy});
   const NamedTables named(context, proxies, {&term, 1});
   factors.reserve(term.size());  // the keys point to them
   for (TnxSqlCondFactor* factor : term) {
     Factor& added = factors.emplace_back(Factor{factor, {}, false});
     for (const TnxSqlTableProxy* proxy : named.By(*factor)) {
-      added.tables.push_back(places.at(proxy));
+      const auto place = std::ranges::find(proxies, proxy);
+      added.tables.push_back(static_cast<size_t>(place - proxies.begin()));
       Table& table = tables[added.tables.back()];
       if (const auto key = KeyFactor::Of(context, *factor, *proxy))
         table.keys.push_back({*key, &added});

@@ -15,6 +15,7 @@ namespace {
 
 using Key = JoinTerm::Key;
 using Keys = JoinTerm::Keys;
+using Found = RelationSearch::Found;
 
 // True if an IN may take part in a relation of several segments, since it has few values.
 bool ListsFewValues(const Key& key) {
@@ -88,8 +89,9 @@ bool BeginAlike(const TnxSqlKeyRelation& a, const TnxSqlKeyRelation& b) {
   return true;
 }
 
-bool StartsWithFixedValues(TnxSqlContext& context, const TnxSqlKeyRelation& relation) {
-  TnxSqlNode& argument = *relation.segments.front().primary.argument;
+bool StartsWithFixedValues(TnxSqlContext& context, const Key& first) {
+  if (first.NamesOther()) return false;
+  TnxSqlNode& argument = *first.argument;
   if (auto* expression = dynamic_cast<TnxSqlSimpleExpression*>(&argument))
     return expression->IsConstant(context) || expression->IsParameter();
   // A query behind IN doesn't depend on outer rows.
@@ -99,13 +101,14 @@ bool StartsWithFixedValues(TnxSqlContext& context, const TnxSqlKeyRelation& rela
          });
 }
 
-Verdict Compare(TnxSqlContext& context, const TnxSqlKeyRelation& fresh,
-                const TnxSqlKeyRelation& current) {
+Verdict Compare(TnxSqlContext& context, const Found& new_one, const Found& old_one) {
+  const TnxSqlKeyRelation& fresh = *new_one.relation;
+  const TnxSqlKeyRelation& current = *old_one.relation;
   const bool same_depth = fresh.segments.size() == current.segments.size();
   const Verdict by_depth = fresh.segments.size() > current.segments.size()
                                ? Verdict{true, "new is deeper"}
                                : Verdict{false, "old is deeper"};
-  if (BeginAlike(fresh, current))
+  if (new_one.first->source->tables == old_one.first->source->tables && BeginAlike(fresh, current))
     return same_depth ? Verdict{true, "old and new are same, chose new."} : by_depth;
 
   const bool closed = fresh.LastSegmentIsClosed();
@@ -121,8 +124,8 @@ Verdict Compare(TnxSqlContext& context, const TnxSqlKeyRelation& fresh,
   const bool equality = fresh.LastSegmentIsEquality();
   if (equality != current.LastSegmentIsEquality())
     return {equality, equality ? "new is unique value" : "new is not unique value but best is"};
-  const bool fixed = StartsWithFixedValues(context, fresh);
-  if (fixed != StartsWithFixedValues(context, current))
+  const bool fixed = StartsWithFixedValues(context, *new_one.first);
+  if (fixed != StartsWithFixedValues(context, *old_one.first))
     return {!fixed, fixed ? "new is literal" : "old is literal"};
   if (fresh.unique != current.unique)
     return {fresh.unique,
@@ -150,21 +153,21 @@ bool FindsOneRow(const TnxSqlKeyRelation& relation) {
 
 // Whether the new relation is to replace the current one, by the rules that look at the index only.
 // Tells the log the reason.
-bool IsBetterKeyRelation(PlanRun& run, const TnxSqlKeyRelation& fresh,
-                         const TnxSqlKeyRelation& current) {
+bool IsBetterKeyRelation(PlanRun& run, const Found& fresh, const Found& current) {
   const Verdict verdict = Compare(run.context, fresh, current);
   run.log.LogVerbose("{}", verdict.rule);
   if (!verdict.fresh_wins) return false;
   run.log.LogVerbose("New best key relation");
-  if (const std::string_view advantage = Advantage(fresh, current); !advantage.empty())
+  if (const std::string_view advantage = Advantage(*fresh.relation, *current.relation);
+      !advantage.empty())
     run.log.LogVerbose("{} TRUE", advantage);
   return true;
 }
 
 }  // namespace
 
-RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTest may_begin,
-                                           FollowTest may_follow) {
+Found RelationSearch::Find(const JoinTerm::Table& table, BeginTest may_begin,
+                           FollowTest may_follow) {
   CheckThreadTimeout();
   Found best;
   // The partners by an equality are found by a hash without an index. That beats the index for
@@ -180,13 +183,15 @@ RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTe
     LogKeyFactor(run_.log, key, indices);
     if (!indices.empty()) ++best.count;
     for (const IndexInfo* index : indices) {
-      TnxSqlKeyRelation fresh = BuildRelation(table.keys, key, *index, may_follow);
+      // Only a unique index can replace one that finds a single row.
+      if (index->dups == TnxIndexDups::idAll && !run_.log.Verbose() && best.relation &&
+          best.first != &key && FindsOneRow(*best.relation))
+        continue;
+      Found fresh{BuildRelation(table.keys, key, *index, may_follow), &key, best.count};
       run_.log.LogVerbose("{}", best.relation ? "Comparing key relations" : "Initial key relation");
-      LogRelation(run_.log, fresh);
+      LogRelation(run_.log, *fresh.relation);
       if (best.relation) LogRelation(run_.log, *best.relation);
-      if (best.relation && !IsBetter(table, fresh, *best.relation)) continue;
-      best.relation = std::move(fresh);
-      best.first = &key;
+      if (!best.relation || IsBetter(table, fresh, best)) best = std::move(fresh);
     }
   }
   return best;
@@ -197,9 +202,11 @@ RelationSearch::Found RelationSearch::Find(const JoinTerm::Table& table, BeginTe
 // they are also overruled if the other index finds far fewer rows:
 //
 //   SELECT ... FROM pupils WHERE town = 'Praha' AND born = DATE'2011-03-05'
-bool RelationSearch::IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelation& fresh,
-                              const TnxSqlKeyRelation& current) {
-  const bool better = IsBetterKeyRelation(run_, fresh, current);
+bool RelationSearch::IsBetter(const JoinTerm::Table& table, const Found& new_one,
+                              const Found& old_one) {
+  const bool better = IsBetterKeyRelation(run_, new_one, old_one);
+  const TnxSqlKeyRelation& fresh = *new_one.relation;
+  const TnxSqlKeyRelation& current = *old_one.relation;
   const TnxSqlKeyRelation& chosen = better ? fresh : current;
   const TnxSqlKeyRelation& refused = better ? current : fresh;
   if (fresh.SourceFactor() == current.SourceFactor() || FindsOneRow(chosen)) return better;

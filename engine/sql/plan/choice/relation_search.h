@@ -33,8 +33,8 @@ class RelationSearch {
   Found Find(const JoinTerm::Table& table, BeginTest may_begin, FollowTest may_follow);
 
  private:
-  [[nodiscard]] bool IsBetter(const JoinTerm::Table& table, const TnxSqlKeyRelation& fresh,
-                              const TnxSqlKeyRelation& current);
+  [[nodiscard]] bool IsBetter(const JoinTerm::Table& table, const Found& new_one,
+                              const Found& old_one);
   // About how many rows the relation finds. It must not depend on another table.
   double RowsFoundBy(TnxSqlTableProxy& table, const TnxSqlKeyRelation& relation);
 
