@@ -200,6 +200,8 @@ TEST_F(QueryCost, ManyPairsOfValuesAreSearchedByTheirIndex) {
 
 TEST_F(QueryCost, NoRowIsReadForAConditionThatNoneCanPass) {
   ExpectFewRows("SELECT id FROM t WHERE code = 1 AND code = 9", 0);
+  ExpectFewRows("SELECT id FROM t WHERE code > 9 AND 9 = code OR name < 'b' AND name = 'b'", 0);
+  ExpectFewRows("SELECT u.id FROM t, u WHERE u.t = t.code AND t.code IS NULL", 0);
   ExpectFewRows("SELECT name FROM (SELECT * FROM t WHERE name = 'n1') v WHERE v.name = 'n2'", 0);
   ExpectFewRows(
       "DECLARE k INT; SET k = 7; SELECT t.id FROM t, u WHERE u.t = t.code AND t.code = 5 AND "

@@ -13,6 +13,8 @@ class TnxSqlSimpleExpression;
 // different things:
 //
 //   SELECT ... FROM (SELECT * FROM marks WHERE subject = 'art') m WHERE m.subject = 'maths'
+//   SELECT ... FROM marks WHERE grade = 1 AND grade > 3
+//   SELECT ... FROM marks m, teachers t WHERE m.teacher = t.id AND m.teacher IS NULL
 class Contradictions {
  public:
   // The terms are joined by OR, and outlive the object.
@@ -22,16 +24,20 @@ class Contradictions {
   [[nodiscard]] bool RefuseAllRows(TnxSqlContext& context) const;
 
  private:
-  // Two values that one column must equal.
+  // "column = value" and "column operation other". No row passes both unless "value operation
+  // other" holds.
   struct Pair {
-    TnxSqlSimpleExpression* first;
-    TnxSqlSimpleExpression* second;
+    TnxSqlSimpleExpression* value;
+    SqlOperator operation;
+    TnxSqlSimpleExpression* other;
     ValueOrder order;
     bool trim;
   };
   static std::vector<Pair> FindPairs(TnxSqlContext& context, const Factors& term);
 
-  std::vector<std::vector<Pair>> pairs_;  // of each term; empty if some term has none
+  // Of each term, but for those that no row passes by any values.
+  std::vector<std::vector<Pair>> pairs_;
+  bool may_refuse_ = true;  // false if some term has no pairs
 };
 
 }  // namespace nx
