@@ -13,10 +13,11 @@
 namespace nx {
 namespace {
 
-// Equal values of other types may be sorted apart.
-bool IsExact(const TnxSqlFieldProxy& column) {
-  return IsIntegerFieldType(column.GetType()) || column.GetType() == TnxFieldType::nxtDate;
+// Equal values of other types may be sorted apart, and a DOUBLE may be equal to several of BIGINT.
+bool IsExact(TnxFieldType type) {
+  return IsIntegerFieldType(type) || type == TnxFieldType::nxtDate;
 }
+bool IsExact(const TnxSqlFieldProxy& column) { return IsExact(column.GetType()); }
 
 }  // namespace
 
@@ -24,6 +25,9 @@ FixedColumns::FixedColumns(TnxSqlContext& context, const Factors& where,
                            const std::vector<TnxSqlTableRef*>& tables) {
   for (const TnxSqlTableRef* table : tables) tables_.push_back(&table->Table());
   std::vector<const TnxSqlFieldProxy*> constant;
+  const auto is_constant = [&](TnxSqlSimpleExpression& value) {
+    return value.GetSteadiness(context) != Steadiness::kRow && IsExact(value.GetType(context));
+  };
   for (const TnxSqlCondFactor* factor : where) {
     const TnxSqlCPSimple* comparison = factor->Comparison();
     if (comparison == nullptr || comparison->operation != SqlOperator::kEqual || !comparison->right)
@@ -32,9 +36,9 @@ FixedColumns::FixedColumns(TnxSqlContext& context, const Factors& where,
     const TnxSqlFieldProxy* right = comparison->right->GetFieldProxy(context);
     if (left != nullptr && right != nullptr) {
       if (IsExact(*left) && IsExact(*right)) equal_.emplace_back(left, right);
-    } else if (left != nullptr && comparison->right->GetSteadiness(context) != Steadiness::kRow) {
+    } else if (left != nullptr && is_constant(*comparison->right)) {
       constant.push_back(left);
-    } else if (right != nullptr && comparison->left->GetSteadiness(context) != Steadiness::kRow) {
+    } else if (right != nullptr && is_constant(*comparison->left)) {
       constant.push_back(right);
     }
   }
