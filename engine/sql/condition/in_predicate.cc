@@ -229,6 +229,8 @@ void TnxSqlCPIn::Prepare(TnxSqlContext& context) {
   auto* const simple = FastCast<TnxSqlInSimple>(&*operand);
   auto* const first = simple != nullptr ? &simple->list->items[0] : nullptr;
   if (first == nullptr || !first->IsParameter() || !first->IsNull(context)) {
+    if (simple != nullptr && simple->of_equalities)
+      first->CheckResultType(context, tested->GetType(context));
     CheckComparable(context, operand->GetValueType(context), tested->GetType(context),
                     [&] { return tested->position.Text(); });
   }

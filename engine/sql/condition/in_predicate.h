@@ -74,7 +74,7 @@ class ValueSet {
 class TnxSqlInSimple final : public TnxSqlIn {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlInSimple"; }
-  NodeMembers Members() override { return {negated, list}; }
+  NodeMembers Members() override { return {negated, list, OnlyCopied(of_equalities)}; }
   void Stream(RoutineStream& stream) override;
   void Print(SqlText& sql) const override {
     sql << (negated ? " NOT" : "") << " IN (" << list << ")";
@@ -93,6 +93,8 @@ class TnxSqlInSimple final : public TnxSqlIn {
   }
 
   Child<TnxSqlSimpleExpressionList> list{this};
+  // It stands for "x = 1 OR x = 2", and "=" refuses more literals than IN does.
+  bool of_equalities = false;
 
  private:
   const ValueSet& SteadyValues(TnxSqlContext& context);

@@ -65,6 +65,7 @@ bool ListValues(TnxSqlContext& context, TnxSqlCondExp& condition) {
     in->tested = Clone(*first->column);
     auto values = std::make_unique<TnxSqlInSimple>();
     values->list = std::move(list);
+    values->of_equalities = true;
     in->operand = std::move(values);
     factor.predicate = std::move(in);
   }
