@@ -363,7 +363,8 @@ bool IsSearchedBy(TnxSqlContext& context, const Tables& tables, const TnxSqlCond
   });
 }
 
-// True if it costs less to search the partners of each row than to copy the rows of the joins.
+// True if it costs less to search the partners of each row than to copy the rows of the joins, or
+// if some needn't be made at all, since DISTINCT would only drop what they repeat.
 bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlTableRef& item,
                      const FromParts& parts, const Parting& parting) {
   if (HasSystemTable(parts)) return false;
@@ -379,7 +380,8 @@ bool PaysToPartJoins(TnxSqlContext& context, const TnxSqlSELECT& select, TnxSqlT
   if ((select.where && WantsFewRows(context, *select.where, source_column)) ||
       std::ranges::any_of(parts.conditions, is_searched_by) ||
       FindsPartnersCheaply(context, parts, parting) ||
-      (LeavesOutRowsOfCopy(context, select, parting) && FindsPartnersByHash(parts, parting)))
+      ((select.distinct || LeavesOutRowsOfCopy(context, select, parting)) &&
+       FindsPartnersByHash(parts, parting)))
     return true;
 
   // With an OR in its ON, a join is copied by plain loops. If the WHERE refuses the missing rows,

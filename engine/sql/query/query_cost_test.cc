@@ -314,6 +314,14 @@ TEST_F(QueryCost, OuterJoinsAmongOthersMultiplyNoRowsInVain) {
     ExpectFewRows(sql, most);
 }
 
+TEST_F(QueryCost, ADistinctQueryMakesNoOuterJoinThatItNeedsForNothing) {
+  Sql("CREATE TABLE few (k INT); INSERT INTO few SELECT MOD(n, 10) FROM numbers WHERE n < 300");
+  ExpectFewRows(
+      "SELECT DISTINCT a.k FROM few a LEFT JOIN few b ON b.k = a.k LEFT JOIN few c ON "
+      "c.k = b.k",
+      300);
+}
+
 // All pairs of two tables would take minutes here.
 TEST_F(QueryCost, OuterJoinsWithOrCompareFewPairs) {
   for (const auto& [sql, rows] : {
