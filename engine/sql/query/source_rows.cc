@@ -65,11 +65,13 @@ bool IgnoresRepetitions(TnxSqlContext& context, TnxSqlSELECT& select) {
   return ignores && !CallsUnsteadyFunction(context, select);
 }
 
-// True if somebody may notice whether the item is read, since it calls a stored function.
+// True if somebody may notice whether or when the item is read, since it calls a stored function.
 bool CallsUnsteadyFunction(TnxSqlContext& context, const TnxSqlTableRef& item) {
   QueryNode* query = item.Query();
   if (query == nullptr) return !item.routine.Empty();
   bool found = CallsUnsteadyFunction(context, *query);
+  query->ForEach<TnxSqlNonJoinTablePrimary>(
+      [&](TnxSqlNonJoinTablePrimary& primary) { found = found || primary.routine_call; });
   query->ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& inner) {
     found = found || (!inner.query && CallsUnsteadyFunction(context, inner));
   });
@@ -161,22 +163,6 @@ class ConnectedTables {
   std::vector<Factors> movable_;
   std::unordered_set<const TnxSqlTableProxy*> joined_;
 };
-
-// True if the query calls any, also by the views that it reads. They may change tables.
-bool CallsStoredFunction(TnxSqlContext& context, QueryNode& query) {
-  bool calls = false;
-  query.ForEach<TnxSqlFieldRef>([&](TnxSqlFieldRef& name) {
-    calls = calls || name.Resolve(context, /*raise=*/false) == TnxSqlFieldRef::Meaning::kStored;
-  });
-  query.ForEach<TnxSqlNonJoinTablePrimary>(
-      [&](TnxSqlNonJoinTablePrimary& primary) { calls = calls || primary.routine_call; });
-  query.ForEach<TnxSqlTableRef>([&](TnxSqlTableRef& item) {
-    const bool is_view = !item.query && item.Query() != nullptr;
-    calls =
-        calls || !item.routine.Empty() || (is_view && CallsStoredFunction(context, *item.Query()));
-  });
-  return calls;
-}
 
 }  // namespace
 
@@ -467,7 +453,7 @@ void SourceRows::MakeBuilder(TnxSqlContext& context) {
       tables.tables.push_back(&table->Table());
       ExpectRows(context, *table, outer.condition);
       if (table->Query() != nullptr && context.optimize && !WorksAsLogged(context) &&
-          !CallsStoredFunction(context, *table->Query()))
+          !CallsUnsteadyFunction(context, *table))
         late_views_.push_back(table);
     }
   }
