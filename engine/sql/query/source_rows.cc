@@ -82,8 +82,8 @@ bool CallsUnsteadyFunction(TnxSqlContext& context, const TnxSqlTableRef& item) {
 // an OR, each term has such a factor.
 class ConnectedTables {
  public:
-  ConnectedTables(TnxSqlContext& context, const FromParts& parts, const TnxSqlCondExp& condition)
-      : left_(parts.tables), terms_(FactorsOf(condition)), named_(context, Proxies(parts), terms_) {
+  ConnectedTables(TnxSqlContext& context, const FromParts& parts, TnxSqlCondExp& condition)
+      : left_(parts.tables), terms_(TermsOf(&condition)), named_(context, Proxies(parts), terms_) {
     const auto is_movable = [&](TnxSqlCondFactor& factor) {
       return !factor.MayFail() && (terms_.size() == 1 || !HoldsQuery(factor));
     };
@@ -118,14 +118,6 @@ class ConnectedTables {
   }
 
  private:
-  static std::vector<Factors> FactorsOf(const TnxSqlCondExp& condition) {
-    std::vector<Factors> terms;
-    for (const auto& term : condition.terms) {
-      Factors& factors = terms.emplace_back();
-      for (const auto& factor : term->factors) factors.push_back(&*factor);
-    }
-    return terms;
-  }
   static std::vector<TnxSqlTableProxy*> Proxies(const FromParts& parts) {
     std::vector<TnxSqlTableProxy*> all;
     for (const TnxSqlTableRef* table : parts.tables) all.push_back(&table->Table());
