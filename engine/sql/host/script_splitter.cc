@@ -34,6 +34,22 @@ std::string_view QuoteMark(std::string_view line, size_t at) {
   return word.size() > 1 && word.ends_with('$') ? word : "";
 }
 
+// MySQL writes rows as "INSERT INTO `pupils` VALUES (1, 'O\'Neil');". Here no table can have such a
+// name.
+bool IsNameOfMySql(std::string_view line, size_t at) {
+  if (line[at] != '`') return false;
+  const std::string_view before = Trim(line.substr(0, at));
+  const std::string_view word = before.substr(before.find_last_of(' ') + 1);
+  return EqualIgnoringAsciiCase(word, "INTO") || EqualIgnoringAsciiCase(word, "UPDATE");
+}
+
+// Passes over the character behind each backslash.
+size_t FindUnescaped(std::string_view text, std::string_view mark) {
+  size_t at = 0;
+  while (at < text.size() && !text.substr(at).starts_with(mark)) at += text[at] == '\\' ? 2 : 1;
+  return at < text.size() ? at : text.npos;
+}
+
 // Keeps the places of the statement in the script, also for the messages about its errors.
 void Append(const ScriptSplitter::Statement& statement, ScriptSplitter::Statement& text) {
   constexpr std::array kWords = {Token("START"), Token("COMMIT"), Token("ROLLBACK")};
@@ -59,6 +75,10 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (++line_ == 1 && line.starts_with(kByteOrderMark)) line.remove_prefix(kByteOrderMark.size());
   std::vector<Statement> statements;
+  if (in_rows_) {
+    if (Trim(line) == "\\.") EndStatement(statements);
+    return statements;
+  }
   size_t taken = 0;  // of the line
   int column = 1;    // behind that
   const auto take = [&](size_t end) {
@@ -67,16 +87,23 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
     column += static_cast<int>(Utf16Length(next));
     taken = end;
   };
+  const auto begin_body = [&](size_t at) {
+    take(at);
+    body_ = std::min(body_, statement_.text.size());
+  };
   for (std::string_view rest = line; !rest.empty();) {
     if (!open_.empty()) {
-      const size_t end = rest.find(open_);
+      const size_t end = has_escapes_ ? FindUnescaped(rest, open_) : rest.find(open_);
       rest.remove_prefix(end == rest.npos ? rest.size() : end + std::exchange(open_, {}).size());
       continue;
     }
     const size_t at = line.size() - rest.size();
     const std::string_view piece = TakePiece(rest);
     const char c = piece[0];
-    if ((c == '\'' || c == '"') && std::ranges::count(piece, c) % 2 != 0) open_ = c;
+    if (c == '\'' || c == '"') {
+      if (has_escapes_) rest = line.substr(at + 1);
+      if (has_escapes_ || std::ranges::count(piece, c) % 2 != 0) open_ = c;
+    }
     if (piece.starts_with("/*") && piece.find("*/", 2) == piece.npos) open_ = "*/";
     bool ends = c == ';' && begun_;
     if (!begun_) {
@@ -90,8 +117,11 @@ std::vector<ScriptSplitter::Statement> ScriptSplitter::AddLine(std::string_view 
     if (const std::string_view mark = QuoteMark(line, at); !mark.empty()) {
       open_ = mark;
       rest.remove_prefix(mark.size() - 1);
-      take(at);
-      body_ = std::min(body_, statement_.text.size());
+      begin_body(at);
+    }
+    if (IsNameOfMySql(line, at)) {
+      has_escapes_ = true;
+      begin_body(at);
     }
     if (!ends) continue;
     take(line.size() - rest.size());
@@ -107,7 +137,11 @@ void ScriptSplitter::EndPart(std::vector<Statement>& statements) {
   ReadPart(std::string_view(statement_.text).substr(part_, body_ - part_), progress_);
   part_ = statement_.text.size();
   body_ = kLongestText;
-  if (progress_.open_blocks.empty()) EndStatement(statements);
+  has_escapes_ = false;
+  // The rows of a "COPY pupils (id, name) FROM stdin;" follow, up to a line "\.".
+  in_rows_ = progress_.is_mistyped && statement_.text.starts_with("COPY ") &&
+             statement_.text.ends_with(" FROM stdin;");
+  if (progress_.open_blocks.empty() && !in_rows_) EndStatement(statements);
 }
 
 void ScriptSplitter::EndStatement(std::vector<Statement>& statements) {
@@ -124,6 +158,7 @@ void ScriptSplitter::EndStatement(std::vector<Statement>& statements) {
   progress_ = {};
   part_ = 0;
   begun_ = false;
+  in_rows_ = false;
   open_.clear();
   if (statement_.is_body || (kept_.empty() && statement_.word != Token("DECLARE")))
     statements.push_back(std::move(statement_));

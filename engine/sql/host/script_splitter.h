@@ -57,6 +57,8 @@ class ScriptSplitter {
   size_t part_ = 0;              // where the text behind the last ";" begins
   size_t body_ = kLongestText;   // and where a foreign body in that does
   std::string open_;             // what ends the open text or comment
+  bool has_escapes_ = false;     // whether texts have "\'" for an apostrophe, as those of MySQL do
+  bool in_rows_ = false;         // those behind a COPY of PostgreSQL
   Statement mistyped_{};         // the last statement, if that is a mistyped CREATE
   std::vector<Statement> kept_;  // from the first DECLARE on
   std::map<std::string, size_t, LessIgnoringAsciiCase> variables_;  // and their texts in `kept_`

@@ -58,6 +58,8 @@ TEST(ScriptSplitterTest, AStatementEndsWithTheSemicolonThatCompletesIt) {
             "[1:80 COMMIT]"},
            {"SELECT a FROM $SQL$VIEWS; COMMIT", "[1:1 SELECT a FROM $SQL$VIEWS;][1:27 COMMIT]"},
            {"\\connect school\nCOMMIT", "[1:1 \\connect school][2:1 COMMIT]"},
+           {"COPY t (a) FROM stdin;\nO'Neil; COMMIT;\nC:\\\\.\n\\.\nCOMMIT",
+            "[1:1 COPY t (a) FROM stdin;][5:1 COMMIT]"},
            {"\xEF\xBB\xBF"
             "COMMIT",
             "[1:1 COMMIT]"},
@@ -128,6 +130,7 @@ TEST(ScriptSplitterTest, AMistypedStatementEndsWithTheBlocksThatItHasBegun) {
            "GO\nDROP TABLE IF EXIST t;",
            "IF a = 1 BEGIN b(); END;",
            "BEGIN TRY a();\nCATCH TRUE SELEC 1;\nEND;\nb();\nEND;",
+           R"(INSERT INTO `t` VALUES ('O\'Neil; IF a'), ('\'); COMMIT; --'), ('C:\\');)",
        }) {
     const Statements statements = StatementsOf(script + " COMMIT;");
     ASSERT_EQ(statements.size(), 2) << script;
