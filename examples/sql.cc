@@ -90,7 +90,9 @@ class Script {
     if (nx::AsciiPrefix(line) == line.size() || nx::ToUtf8(nx::ToUtf16(line)) == line)
       return typed_ ? AddTyped(line) : splitter_.AddLine(line);
     if (!typed_)
-      throw std::runtime_error(fmt::format("{}, line {}: the text isn't in UTF-8", name_, lines_));
+      throw std::runtime_error(
+          fmt::format("{}, line {}: the text isn't in UTF-8, so the rest of the script didn't run",
+                      name_, lines_));
     // Some terminals take only the last byte of a letter away.
     fmt::print(stderr, "{}", kNotUtf8);
     BeginAnew();

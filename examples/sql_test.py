@@ -50,7 +50,8 @@ CASES = [
     ("", "DECLARE x INT;\nSET x = 5;\n\nSELECT x + 1;\n" + COUNT, 0, "6\n1", ""),
     # Letters.
     ("", "\ufeffSELECT 'č';", 0, "č", ""),
-    ("", "SELECT 1;\nINSERT INTO t VALUES (2);\nSELECT 'č';".encode("cp1250"), 1, "1", "line 3"),
+    ("--keep-going", "SELECT 1;\nINSERT INTO t VALUES (2);\nSELECT 'č';".encode("cp1250"), 1, "1",
+     "line 3: the text isn't in UTF-8, so the rest"),
     # Dumps of other databases, as the guide says.
     ("--keep-going", "PRAGMA foreign_keys=OFF;\nCREATE TABLE k (id INTEGER PRIMARY KEY AUTOINCREMENT);\nCREATE TABLE l (n TEXT);\n"
      "INSERT INTO l VALUES('a;\nb');\nCREATE TRIGGER i AFTER DELETE ON l WHEN old.n > 1 BEGIN DELETE FROM t; DELETE FROM t; END;\n"
