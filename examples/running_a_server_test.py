@@ -296,14 +296,23 @@ def server_starts_again(school):
     school.follow(("sh", cure(line)), start)
     yield "The rows with the key of the backup", school.ask(ROWS), ALL_ROWS
 
-    school.ask("UPDATE marks SET mark = 5;")
+    school.ask("INSERT INTO pupils (name) VALUES ('Eva');")
+    school.stop()
+    damage(school.folder / "$SQL$VIEWS.nx1", b"NX!2", slice(0, 1))
+    school.start()
+    yield "Damaged views", "$SQL$VIEWS" in school.ask(ROWS), True
+    *_, open_once, (language, restore), _ = blocks("A table can't be read")
+    for name in '"$SQL$VIEWS"', "'$SQL$VIEWS'":  # in double quotes, the shell leaves nothing of the name
+        school.follow(open_once, (language, restore.replace("'marks'", name)))
+    changed = ALL_ROWS.replace("3999", "10000") + "\nEva"
+    yield "Only the views are those of the backup", school.ask("UPDATE marks SET mark = 5;" + ROWS), changed
+
     school.stop(crash=True)
     (school.folder / "marks.nx1").unlink()
     school.start()
     yield "A missing table", (line := "No such file or directory") in school.ask(ROWS) and bool(cure(line)), True
-    *_, open_once, restore, _ = blocks("A table can't be read")
-    yield "Restoring it", school.follow(open_once, restore), ""
-    yield "Its rows, with the last change", school.ask(ROWS), ALL_ROWS.replace("3999", "10000")
+    yield "Restoring it", school.follow(open_once, (language, restore)), ""
+    yield "Its rows, with the last change", school.ask(ROWS), changed
 
 
 def full_disk_loses_nothing(school):
