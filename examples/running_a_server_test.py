@@ -23,7 +23,8 @@ WAIT = 300  # seconds, for a busy machine
 TABLES = """
 CREATE TABLE pupils (id AUTOINC PRIMARY KEY, name NVARCHAR(40));
 INSERT INTO pupils (name) VALUES ('Jana'), ('Petr');
-CREATE TABLE absences (id AUTOINC PRIMARY KEY, pupil INT REFERENCES pupils (id) ON DELETE CASCADE);
+CREATE TABLE Absences (Pupil INT REFERENCES pupils (id) ON DELETE CASCADE, Lesson INT, PRIMARY KEY (Pupil, Lesson));
+INSERT INTO absences VALUES (1, 1), (1, 2), (2, 1);
 CREATE TABLE marks (id AUTOINC PRIMARY KEY, pupil INT, mark SMALLINT CHECK (mark BETWEEN 1 AND 5), note VARCHAR(30),
                     CONSTRAINT of_pupil FOREIGN KEY (pupil) REFERENCES pupils (id) ON DELETE CASCADE);
 START TRANSACTION;
@@ -133,9 +134,20 @@ def rows_come_back(school):
         steps = [(language, text.replace("NUMBERS", "SELECT id FROM monday.marks").replace("monday", backup))
                  for language, text in rows]
         yield f"Taking the rows of {backup}", school.follow(*steps, *last_steps), ""
-        yield f"The rows of {backup}, and the new one", school.ask(ROWS), "2001\t4004\t3002\nJana\nPetr"
+        yield f"The rows of {backup}, and the new one", school.ask(ROWS + "SELECT COUNT(*) FROM absences;"), "2001\t4004\t3002\nJana\nPetr\n3"
         yield from rules_hold(school)
         school.ask("DELETE FROM marks WHERE id > 2000;")
+
+
+def rows_without_a_key_come_back(school):
+    """Each once, also those of a table whose name needs quotes."""
+    school.ask("CREATE TABLE \"Class Books\" (title NVARCHAR(9)); INSERT INTO \"Class Books\" VALUES ('Atlas'), ('Atlas');")
+    copy, look, (language, take_back), *_ = blocks("A row was deleted")
+    school.follow(*blocks("The whole folder"), copy)
+    school.ask("DELETE FROM \"Class Books\";")
+    take_back = take_back.replace("'pupils', 'id', 'id NOT IN (0)'", "'Class Books', 'title', 'TRUE'")
+    yield "Taking the books", school.follow(look, (language, take_back)), ""
+    yield "The books", school.ask("SELECT title FROM \"Class Books\";"), "Atlas\nAtlas"
 
 
 def rules_hold(school):
@@ -205,7 +217,7 @@ def table_comes_back(school):
 def lost_pupils_keep_their_numbers(school):
     school.follow(*blocks("The whole folder"))
     school.ask("INSERT INTO pupils (name) VALUES ('Eva'), ('Dan');"
-               "INSERT INTO marks (pupil, mark) VALUES (3, 1); INSERT INTO absences (pupil) VALUES (4);")
+               "INSERT INTO marks (pupil, mark) VALUES (3, 1); INSERT INTO absences VALUES (4, 1);")
     *_, open_once, (language, restore), enter = blocks("A table can't be read")
     yield "Restoring the pupils", school.follow(open_once, (language, restore.replace("marks", "pupils")), enter), ""
     yield "The pupils, and the number of a new one", school.ask(
@@ -403,6 +415,7 @@ def small_disk():
 # Each with the place for its tables.
 SCENARIOS = {
     rows_come_back: tempfile.TemporaryDirectory,
+    rows_without_a_key_come_back: tempfile.TemporaryDirectory,
     everything_comes_back: tempfile.TemporaryDirectory,
     table_comes_back: tempfile.TemporaryDirectory,
     lost_pupils_keep_their_numbers: tempfile.TemporaryDirectory,
