@@ -163,6 +163,15 @@ TEST_F(EmbeddingGuide, ReadsRows) {
   EXPECT_EQ(list, "Čeněk 7 2014-03-15\nEva 2013-11-02\n");
 }
 
+TEST_F(EmbeddingGuide, ReadsAPhoto) {
+  Ask("CREATE TABLE cards (photo BLOB); INSERT INTO cards VALUES (X'4A61')");
+  nx::Query cards = nx::Query::RunOnce(school.Database(), "SELECT photo FROM cards");
+  ASSERT_TRUE(cards.Next());
+  const nx::Variant photo = cards.Value(0);
+  const nx::Bytes bytes = photo.ByteArray();
+  EXPECT_THAT(bytes, ElementsAre(std::byte{0x4A}, std::byte{0x61}));
+}
+
 TEST_F(EmbeddingGuide, MakesATableWhoseTextsAreSearchedByTheirWords) {
   nx::Query::RunOnce(school.Database(), "CREATE TABLE notes (id AUTOINC PRIMARY KEY, note NCLOB)");
   nx::TnxDataDictionary notes;
