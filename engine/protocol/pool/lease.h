@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "engine/protocol/pool/connection.h"
@@ -18,7 +19,8 @@ class ConnectionOwner {
 };
 
 // Gives a connection to one exchange of messages alone. If the exchange ends before its reply has
-// come, the connection is shut down: the next exchange would take the late reply for its own.
+// come, the connection is shut down: the next exchange would take the late reply for its own. A
+// deadline of the channel ends with the exchange.
 class Lease {
  public:
   Lease(ConnectionOwner& owner, std::shared_ptr<TnxBaseConnection> connection)
@@ -29,6 +31,7 @@ class Lease {
     if (connection_ == nullptr) return;
     if (!finished_) connection_->channel.Shutdown();
     connection_->channel.Release();
+    connection_->channel.SetDeadline(std::nullopt);
     owner_->GiveBack(connection_);
   }
 

@@ -463,6 +463,27 @@ TEST(TcpTransportClient, GivesUpAFrozenServerWhenAnAnswerIsDue) {
   }
 }
 
+// The first heartbeat that finds no free connection makes one, and gives the server 1250 ms to
+// greet it. The seventh comes later than that.
+TEST(TcpTransportClient, ARequestMayTakeItsTimeOverTheConnectionOfAHeartbeat) {
+  WrongServer server([](TnxMessageHeader&) {});
+  TnxWinsockTransport client;
+  StartAt(client, server.Port(), /*heartbeat_interval=*/500);
+  const TnxSessionID session = LogIn(client);
+  server.works = true;
+  const auto ask = [&](uint32_t timeout) {
+    return std::async(std::launch::async, [&, timeout] {
+      return client.PostRequest({.session = session, .msg_id = 3, .timeout = timeout}).code;
+    });
+  };
+  const auto overdue = ask(1);
+  while (server.greeted < 2) std::this_thread::yield();
+  const auto waits = ask(0);
+  while (server.greeted < 7) std::this_thread::yield();
+  EXPECT_EQ(waits.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  client.Close();
+}
+
 // As behind a firewall that has forgotten a connection while a laptop slept: nothing comes back
 // over it, and the server has closed the client meanwhile.
 TEST(TcpTransportClient, WaitsForNoAnswerOfAServerThatHasForgottenIt) {
