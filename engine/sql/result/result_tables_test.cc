@@ -131,6 +131,8 @@ TEST(FieldDefListTest, AUnionTakesTheValuesOfBothSides) {
       {{"a", nxtBCD, 8, 2}, {"b", nxtFmtBCD, 30, 1}, {"a", nxtFmtBCD, 31, 2}},
       {{"a", nxtWideString, 10, 10}, {"b", nxtShortString}, {"a", nxtWideString, 255, 0}},
       {{"a", nxtNullString, 3, 3}, {"b", nxtNullString, 5, 5}, {"a", nxtNullString, 5, 5}},
+      {{"a", nxtBlobMemo}, {"b", nxtWideString, 9}, {"a", nxtBlobWideMemo}},
+      {{"a", nxtNullString, 3}, {"b", nxtWideChar}, {"a", nxtWideString, 3}},
       {{"a", nxtBlob}, {"b", nxtBlobGraphic}, {"a", nxtBlobGraphic}},
   };
   for (const auto& c : cases) {

@@ -55,9 +55,9 @@ constexpr UnionTable<7> kTextUnion{{
 
     {Chr, WCh, Mem, Sho, Str, WSt, WMe},  // Chr
     {WCh, WCh, WCh, WCh, WCh, WCh, WCh},  // WCh, which takes only itself
-    {Mem, Mem, Mem, Mem, Mem, Mem, WMe},  // Mem
-    {Sho, Sho, Mem, Sho, Str, WSt, WMe},  // Sho
-    {Str, Str, Mem, Str, Str, WSt, WMe},  // Str
+    {Mem, WMe, Mem, Mem, Mem, WMe, WMe},  // Mem
+    {Sho, WSt, Mem, Sho, Str, WSt, WMe},  // Sho
+    {Str, WSt, Mem, Str, Str, WSt, WMe},  // Str
     {WSt, WSt, WMe, WSt, WSt, WSt, WMe},  // WSt
     {WMe, WMe, WMe, WMe, WMe, WMe, WMe},  // WMe
 }};
