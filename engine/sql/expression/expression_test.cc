@@ -119,6 +119,7 @@ TEST_F(ExpressionTest, ResultsHaveTheseTypesAndNames) {
            {"CAST(1 AS DECIMAL(9, 1)) / 3", nxtBCD, 19, 4, "EXPR"},
            {"'ab' || N'c'", nxtWideString, 3, 2, "EXPR"},
            {"CAST('a' AS CLOB) || N'c'", nxtBlobWideMemo, 1, 0, "EXPR"},
+           {"CAST('a' AS CLOB) || NCHR(269)", nxtBlobWideMemo, 2, 0, "EXPR"},
            {"MOD(1, 2.0)", nxtDouble, 4, 4, "MOD"},
            {"TOSTRING(123)", nxtNullString, 3, 0, "TOSTRING"},
            {"SUM(DISTINCT CAST(1 AS DEC(5, 2)))", nxtBCD, 18, 2, "SUM(DISTINCT CAST)"},

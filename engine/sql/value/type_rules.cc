@@ -68,7 +68,6 @@ TnxFieldType NumericResultType(TnxFieldType a, TnxFieldType b) {
 
 TnxFieldType CharacterResultType(TnxFieldType a, TnxFieldType b) {
   if (!IsCharacterFieldType(a)) return a;
-  if (a == nxtBlobMemo && b == nxtWideChar) return nxtWideString;
   const bool wide = IsWideTextType(a) || IsWideTextType(b);
   if (IsBlobType(a) || IsBlobType(b)) return wide ? nxtBlobWideMemo : nxtBlobMemo;
   if (wide) return nxtWideString;
@@ -78,7 +77,7 @@ TnxFieldType CharacterResultType(TnxFieldType a, TnxFieldType b) {
 TnxFieldType CombinedFieldType(TnxFieldType a, TnxFieldType b) {
   if (IsNumericFieldType(a) && IsNumericFieldType(b)) return NumberThatHolds(a, b);
   if (a == b || !IsCharacterFieldType(a) || !IsCharacterFieldType(b)) return a;
-  return a == nxtBlobMemo && b == nxtWideChar ? nxtBlobWideMemo : CharacterResultType(a, b);
+  return CharacterResultType(a, b);
 }
 
 bool IsWiderOperand(TnxFieldType right, TnxFieldType left) {
