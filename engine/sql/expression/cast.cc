@@ -65,7 +65,8 @@ class Conversion {
     if (IsIntegerFieldType(type)) return ToInteger();
     if (IsFloatFieldType(type)) return ToFloat();
     if (IsNumericFieldType(type)) return Variant(ToAmount());
-    if (IsDateTimeFieldType(type)) return Variant(IsText(value_) ? ReadDate() : ToDate(context));
+    if (IsDateTimeFieldType(type))
+      return Variant(IsText(value_) ? ReadDate() : ToDate(context, source));
     if (IsCharacterFieldType(type)) return Variant(ToText(source));
     if (type != nxtGuid || !IsText(value_)) RaiseInvalid();
     return value_;
@@ -133,13 +134,13 @@ class Conversion {
     return *date;
   }
 
-  [[nodiscard]] VariantDate ToDate(TnxSqlContext& context) const {
+  [[nodiscard]] VariantDate ToDate(TnxSqlContext& context, TnxFieldType source) const {
     const bool day_number = IsInteger(value_) && target_.type != nxtTime;
     if (!day_number && kind_ != Kind::kDouble && kind_ != Kind::kDate) RaiseInvalid();
     const VariantDate date = value_.ToDate();
     if (target_.type == nxtDate) return DateOf(date);
     if (target_.type == nxtTime) return TimeOf(date);
-    if (DateOf(date).days != 0 || kind_ != Kind::kDate) return date;
+    if (DateOf(date).days != 0 || source == nxtDate || kind_ != Kind::kDate) return date;
     return IncDateTime(DateOf(context.StatementTime()), {.milliseconds = LinearMilliseconds(date)});
   }
 
