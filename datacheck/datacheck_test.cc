@@ -39,7 +39,7 @@ std::string ContentOf(const fs::path& path) {
 std::string Shown(TnxAbstractCursor& cursor, const std::vector<std::byte>& record, int32_t field) {
   const Variant value = cursor.acGetFieldValue(record.data(), field);
   if (value.IsNull()) return "\\N";
-  std::string text;
+  std::string text = value.GetKind() == Variant::Kind::kBytes ? R"(\\x)" : "";
   for (const char c :
        FullText(value, cursor.Description()->FieldsDescriptor().SlotAt(field).shape.type)) {
     const size_t special = std::string_view("\t\n\r\\").find(c);

@@ -105,7 +105,8 @@ int64_t PrintAligned(Query& query, std::FILE* to, size_t terminal_width) {
 
 int64_t PrintTabSeparated(Query& query, std::FILE* to) {
   const auto text_of = [](const Variant& value, TnxFieldType type) {
-    return Escaped(FullText(value, type), "\\\t\n\r");
+    const std::string mark = value.GetKind() == Variant::Kind::kBytes ? "\\x" : "";
+    return Escaped(mark + FullText(value, type), "\\\t\n\r");
   };
   int64_t count = 0;
   for (; query.Next(); ++count)

@@ -20,7 +20,7 @@ namespace nx {
 // pipe, all values are whole.
 int64_t PrintAligned(Query& query, std::FILE* to, size_t terminal_width = 0);
 // A line for each, with tabs between the values. NULL is \N; a backslash, tab, line feed or
-// carriage return in a value is \\, \t, \n or \r.
+// carriage return in a value is \\, \t, \n or \r. Bytes are \\x and their hexadecimal digits.
 int64_t PrintTabSeparated(Query& query, std::FILE* to);
 
 // The text with \x1B in place of the escape character, and so on: a terminal would obey them.
