@@ -37,15 +37,14 @@ void ClientPool::Open() {
 Lease ClientPool::Take(const TnxBaseConnection::Expected& expected) {
   std::shared_ptr<TnxBaseConnection> connection = TakeIdle(expected);
   if (connection != nullptr) return {*this, std::move(connection)};
-  Ticks deadline = NowTicks() + transport_.Timeout();
   try {
-    connection = Connect(expected, deadline);
+    connection = Connect(expected);
   } catch (...) {
     GiveBack(nullptr);
     throw;
   }
   Lease lease(*this, std::move(connection));
-  Introduce(*lease, deadline);
+  Introduce(*lease);
   return lease;
 }
 
@@ -79,8 +78,9 @@ void ClientPool::GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) 
   if (--taken_ == 0) all_returned_.notify_all();
 }
 
-std::shared_ptr<TnxBaseConnection> ClientPool::Connect(const TnxBaseConnection::Expected& expected,
-                                                       Ticks& deadline) {
+std::shared_ptr<TnxBaseConnection> ClientPool::Connect(
+    const TnxBaseConnection::Expected& expected) {
+  const Ticks deadline = NowTicks() + transport_.Timeout();
   // A server that was never reached may not exist.
   const Ticks end_of_outage = NowTicks() + (client_transport_id_ == 0 ? 0 : LongestOutage());
   std::shared_ptr<TnxBaseConnection> connection;
@@ -91,7 +91,6 @@ std::shared_ptr<TnxBaseConnection> ClientPool::Connect(const TnxBaseConnection::
       if (again && NowTicks() < deadline) continue;
       if (IsOutage(e) && NowTicks() < end_of_outage && Usable()) {
         std::this_thread::sleep_for(kBetweenAttempts);
-        deadline = NowTicks() + transport_.Timeout();
         continue;
       }
       Fail();
@@ -113,7 +112,9 @@ void ClientPool::Add(const std::shared_ptr<TnxBaseConnection>& connection) {
   connections_.push_back(connection);
 }
 
-void ClientPool::Introduce(TnxBaseConnection& connection, Ticks deadline) {
+void ClientPool::Introduce(TnxBaseConnection& connection) {
+  // The search for the server's name doesn't count: a name server that is away takes long.
+  const Ticks deadline = NowTicks() + transport_.Timeout();
   connection.header_version = TnxMessageHeader::kVersion;
   connection.remote_transport = transport_.server_;
   connection.channel.SetDeadline(deadline);

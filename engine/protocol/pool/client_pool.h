@@ -65,12 +65,10 @@ class ClientPool final : public ConnectionOwner {
   // Takes a free connection; null if there is none. Either way, Close waits for the caller from now
   // on.
   std::shared_ptr<TnxBaseConnection> TakeIdle(const TnxBaseConnection::Expected& expected);
-  // Sets the deadline anew for each attempt after the network was gone.
-  std::shared_ptr<TnxBaseConnection> Connect(const TnxBaseConnection::Expected& expected,
-                                             Ticks& deadline);
+  std::shared_ptr<TnxBaseConnection> Connect(const TnxBaseConnection::Expected& expected);
   // The caller holds `mutex_`.
   void Add(const std::shared_ptr<TnxBaseConnection>& connection);
-  void Introduce(TnxBaseConnection& connection, Ticks deadline);
+  void Introduce(TnxBaseConnection& connection);
   // Registers this client at the server. Returns false if that was done before.
   bool Register(TnxBaseConnection& connection);
   void Attach(TnxBaseConnection& connection);

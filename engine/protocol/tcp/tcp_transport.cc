@@ -33,11 +33,21 @@ void TnxWinsockTransport::DependentDestroyed(TnxComponent& other) {
   filter_ = nullptr;
 }
 
+void TnxWinsockTransport::DoStarting() {
+  server_address_ = Ipv4Address::kAll;
+  TnxBasePooledTransport::DoStarting();
+}
+
 std::shared_ptr<TnxBaseConnection> TnxWinsockTransport::OpenConnection(
     std::chrono::milliseconds timeout) {
   const std::string name = ServerName();
   const size_t at = name.find('@');
-  const Endpoint server{ResolveHostAddress(at == name.npos ? name : name.substr(at + 1)), Port()};
+  try {
+    server_address_ = ResolveHostAddress(at == name.npos ? name : name.substr(at + 1));
+  } catch (const EnxBaseException&) {
+    if (server_address_ == Ipv4Address::kAll) throw;
+  }
+  const Endpoint server{server_address_, Port()};
   return std::make_shared<TnxBaseConnection>(
       ConnectTcp(server, timeout, "TnxWinsockClientConnection"), Framing::kStream, ToText(server));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -50,6 +51,7 @@ class TnxWinsockTransport : public TnxBasePooledTransport {
   void LoadSettingsFromStream(TnxReader& reader) override;
 
  protected:
+  void DoStarting() override;
   std::shared_ptr<TnxBaseConnection> OpenConnection(std::chrono::milliseconds timeout) override;
   uint16_t Bind() override;
   void Listen() override;
@@ -67,6 +69,10 @@ class TnxWinsockTransport : public TnxBasePooledTransport {
   TnxBaseConnectionFilter* filter_ = nullptr;
   ThreadPriority listen_priority_ = ThreadPriority::tpNormal;
   ThreadPriority broadcast_priority_ = ThreadPriority::tpNormal;
+
+  // Of a client: where the server was when its name was last known, or kAll. A name server may be
+  // gone for a while, and the server is still there.
+  std::atomic<Ipv4Address> server_address_ = Ipv4Address::kAll;
 
   std::vector<Socket> bound_;  // between Bind and Listen
   std::vector<std::unique_ptr<Listener>> listeners_;

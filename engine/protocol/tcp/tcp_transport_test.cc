@@ -1,6 +1,7 @@
 #include "engine/protocol/tcp/tcp_transport.h"
 
 #include <gmock/gmock.h>
+#include <nss.h>
 
 #include <atomic>
 #include <cerrno>
@@ -623,9 +624,11 @@ class RoamingClient final : public TnxWinsockTransport {
   ~RoamingClient() override { PrepareDestroy(); }
   std::atomic<int> refusals = 0;  // that still come
   std::atomic<bool> cut_next = false;
+  std::atomic<bool> slow = false;  // in finding the server
 
  private:
   std::shared_ptr<TnxBaseConnection> OpenConnection(std::chrono::milliseconds timeout) override {
+    if (slow) std::this_thread::sleep_for(timeout);
     if (refusals > 0) {
       --refusals;
       nxRaiseLastOSError(ENETUNREACH, "test");
@@ -651,6 +654,30 @@ TEST_F(TcpTransport, WaitsForANetworkThatIsGoneForAMoment) {
   client.cut_next = true;
   EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "11276 ");
   EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "0 01");
+}
+
+TEST_F(TcpTransport, NeedsNoNameServerOnceItsServerWasFound) {
+  server.Open();
+  TnxWinsockTransport client;
+  client.SetServerNameRuntime("test@localhost");
+  client.SetPort(server.Port());
+  client.Open();
+  const TnxSessionID session = LogIn(client);
+  __nss_configure_lookup("hosts", "nowhere");
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "", stop.get_token()), "11276 ");
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "0 01");  // over another connection
+  client.Close();
+  EXPECT_THROW(client.Open(), EnxTransportException);
+  __nss_configure_lookup("hosts", "files dns");
+}
+
+TEST_F(TcpTransport, WaitsForASlowNameServer) {
+  RoamingClient client;
+  client.SetTimeout(1000);
+  client.slow = true;
+  EXPECT_NO_THROW(Start(client));
 }
 
 // How many threads and descriptors this process has.
