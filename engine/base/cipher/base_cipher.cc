@@ -178,6 +178,7 @@ const AltCipher& CurrentAlt() {
 }  // namespace
 
 void RegisterKeyWrapClass(const KeyWrapClass& wrap) {
+  if (wrap.name.empty()) return;
   const std::lock_guard lock(TheRegistries().mutex);
   if (!TheRegistries().wraps[std::string(wrap.name)].emplace(wrap.priority, &wrap).second) {
     throw EnxBaseException(fmt::format(

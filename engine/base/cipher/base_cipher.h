@@ -45,7 +45,8 @@ struct KeyWrapClass {
 // The engine brings "BlowfishRC4" with the priority 1, for data whose size is a multiple of 8.
 //
 // A class that a host registers stays its own, and must live until it is unregistered and its last
-// caller is done. Throws if there is one with the same name and priority.
+// caller is done. A class without a name isn't taken. Throws if there is one with the same name and
+// priority.
 void RegisterKeyWrapClass(const KeyWrapClass& wrap);
 void UnregisterKeyWrapClass(const KeyWrapClass& wrap);
 // The one with the highest priority under the name, whose case doesn't count; null if there is

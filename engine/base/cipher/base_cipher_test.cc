@@ -44,8 +44,10 @@ TEST(BaseCipherTest, AHostFindsAKeyWrapByNameAndPriority) {
   const KeyWrapClass& own = MustFindKeyWrapClass("BlowfishRC4");
   const KeyWrapClass better{"BLOWFISHRC4", 2, own.DeriveKey};
   const KeyWrapClass other{"Other", 0, own.DeriveKey};
+  const KeyWrapClass nameless{"", 9, own.DeriveKey};
   RegisterKeyWrapClass(better);
   RegisterKeyWrapClass(other);
+  RegisterKeyWrapClass(nameless);
   EXPECT_THROW(RegisterKeyWrapClass(better), EnxBaseException);
   EXPECT_EQ(FindKeyWrapClass("BlowfishRC4"), &better);
   EXPECT_EQ(PreferredKeyWrapClass(), &better);
