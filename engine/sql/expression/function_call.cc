@@ -60,6 +60,7 @@ class HostFunction final : public TnxSqlAbstractFunc {
   Variant Evaluate(TnxSqlContext& caller, std::span<const TypedValue> arguments) override {
     const auto is_null = [](const TypedValue& one) { return one.value.IsEmptyOrNull(); };
     if (!function_->takes_null && std::ranges::any_of(arguments, is_null)) return Variant::Null();
+    CheckNesting();
     std::optional<WorkInView> work;
     if (caller.HasDatabase())
       work.emplace(caller.Database().Database().Context(), /*may_change=*/false);

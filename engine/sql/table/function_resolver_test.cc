@@ -112,6 +112,8 @@ TEST_F(HostFunctionTest, AFunctionMayRunSqlOfItsCallerAndWhatItThrowsUndoesTheSt
   EXPECT_THAT(ErrorOf("INSERT INTO t VALUES (1), (pause)"), HasSubstr("int"));
   between = [] { throw EnxBaseException("No luck today"); };
   EXPECT_THAT(ErrorOf("UPDATE t SET \"pause\" = pause"), HasSubstr("No luck today"));
+  between = [&] { Sql("SELECT pause FROM #DUMMY"); };
+  EXPECT_THAT(ErrorOf("INSERT INTO t VALUES (pause)"), HasSubstr("nested too deeply"));
   EXPECT_EQ(Sql("SELECT \"pause\" FROM t"), "7; 8; 9; 9");
 }
 
