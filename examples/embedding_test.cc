@@ -218,8 +218,8 @@ TEST_F(EmbeddingGuide, AddsAFunctionToSql) {
                                 .parameters = {nx::TnxFieldType::nxtInt32},
                                 .type = nx::TnxFieldType::nxtWideString,
                                 .size = 6,
-                                .body = [](std::span<const nx::TypedValue> arguments) {
-                                  const bool passed = arguments[0].value.ToInt64() >= 50;
+                                .body = [](const nx::HostCall& call) {
+                                  const bool passed = call[0].value.ToInt64() >= 50;
                                   return nx::Variant(passed ? u"passed" : u"failed");
                                 }});
   Ask("CREATE TABLE tests (points INT); INSERT INTO tests VALUES (49), (50), (NULL)");

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <optional>
 #include <utility>
 
 #include "engine/server/session/server_database.h"
@@ -61,10 +60,10 @@ class HostFunction final : public TnxSqlAbstractFunc {
     const auto is_null = [](const TypedValue& one) { return one.value.IsEmptyOrNull(); };
     if (!function_->takes_null && std::ranges::any_of(arguments, is_null)) return Variant::Null();
     CheckNesting();
-    std::optional<WorkInView> work;
-    if (caller.HasDatabase())
-      work.emplace(caller.Database().Database().Context(), /*may_change=*/false);
-    return function_->body(arguments);
+    if (!caller.HasDatabase()) return function_->body({arguments, nullptr});
+    TnxServerDatabase& database = (home != nullptr ? *home : caller.Database()).Database();
+    const WorkInView work(database.Context(), /*may_change=*/false);
+    return function_->body({arguments, &database});
   }
   void ExecuteForTable(TnxSqlContext& /*caller*/, std::span<const TypedValue> /*arguments*/,
                        StatementResult& /*result*/) override {
@@ -97,7 +96,9 @@ std::unique_ptr<TnxSqlAbstractFunc> LoadFunction(TnxSqlContext& context, const T
                                                  bool may_be_column) {
   if (auto function = FindHostFunction(name.name.Text())) {
     if (may_be_column && !function->parameters.empty()) return nullptr;
-    return std::make_unique<HostFunction>(std::move(function));
+    auto call = std::make_unique<HostFunction>(std::move(function));
+    call->home = name.HomeOfView();
+    return call;
   }
   if (!context.HasDatabase()) return nullptr;
   TnxSqlPSMDictionary& routines = DatabaseFor(context, name).Routines();

@@ -9,6 +9,7 @@
 #include <shared_mutex>
 
 #include "engine/sql/text/syntax_error.h"
+#include "engine/sql/tree/sql_error.h"
 
 namespace nx {
 namespace {
@@ -43,6 +44,11 @@ std::shared_ptr<TnxMultiFunctionResolver> FindLinked(std::string_view module_nam
 }
 
 }  // namespace
+
+TnxAbstractDatabase& HostCall::Database() const {
+  if (database_ == nullptr) RaiseStatementError("No database is available in this context");
+  return *database_;
+}
 
 std::string_view FunctionStorage::KindName() const {
   constexpr std::array kNames = {"Internal", ".NET Assembly", "STORED PROCEDURES",

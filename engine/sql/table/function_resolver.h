@@ -16,6 +16,23 @@
 
 namespace nx {
 
+class TnxAbstractDatabase;
+
+// What a host's function is called with: a value for each parameter, and its caller's database.
+class HostCall : public std::span<const TypedValue> {
+ public:
+  // The database may be null.
+  HostCall(std::span<const TypedValue> arguments, TnxAbstractDatabase* database)
+      : span(arguments), database_(database) {}
+
+  // For a Query in the caller's session, during the call. Throws if there is none, as in the filter
+  // of an index.
+  [[nodiscard]] TnxAbstractDatabase& Database() const;
+
+ private:
+  TnxAbstractDatabase* database_;
+};
+
 // A function that a host adds to SQL, for all databases of the process. A name means a built-in
 // function first, then one of a host, then a stored one. As a stored one does, a function without
 // parameters hides columns of its name, but for those in quotes.
@@ -29,11 +46,11 @@ struct TnxBaseSqlFunction {
   // Gets a value for each parameter. The threads of all sessions call it, many at once. What it
   // throws ends the statement. The user reads the text of an EnxBaseException as it is.
   //
-  // The body may run SQL, in the caller's session too. If it catches an error there, the failed
+  // The body may run SQL in the caller's session. If it catches an error there, the failed
   // statement alone is undone; after a refused UPDATE or DELETE, the caller's START TRANSACTION can
   // only be rolled back. The body must end each transaction that it begins. In a session of its
   // own, it waits in vain for a table that the caller's transaction has changed.
-  std::function<Variant(std::span<const TypedValue> arguments)> body{};
+  std::function<Variant(const HostCall& call)> body{};
   // While a statement runs, the same arguments may be taken to give the same result. Must be false
   // for a function that changes tables: otherwise a DELETE may meet the rows that it adds.
   bool deterministic = true;

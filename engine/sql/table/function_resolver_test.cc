@@ -27,8 +27,8 @@ class Multiplier final : public TnxMultiFunctionResolver {
 
   void LoadFunctions() override {
     const int64_t factor = Variant(ToUtf16(Storage().location)).ToInt64();
-    const auto times = [factor](std::span<const TypedValue> arguments) {
-      return Variant(arguments[0].value.ToInt64() * factor);
+    const auto times = [factor](const HostCall& call) {
+      return Variant(call[0].value.ToInt64() * factor);
     };
     EXPECT_TRUE(AddFunction({.name = "Times", .parameters = {nxtInt64}, .body = times}));
     EXPECT_FALSE(AddFunction({.name = "TIMES"}));
@@ -43,7 +43,7 @@ class HostFunctionTest : public SqlTest {
     static constexpr auto kClass = ComponentClassOf<Multiplier>("TnxAssemblyResolver_SCRIPT");
     if (ComponentClasses().Find(kClass.name) != nullptr) return;
     RegisterComponentClass(kClass);
-    const auto pause = [](std::span<const TypedValue>) {
+    const auto pause = [](const HostCall&) {
       between();
       return Variant(resolvers.load());
     };
@@ -89,7 +89,7 @@ TEST_F(HostFunctionTest, AStatementThatRunsKeepsTheFunctionsOfADroppedAssembly) 
 
 TEST_F(HostFunctionTest, AFunctionThatDropsItselfEndsAfterItsCall) {
   const auto other = Connect();
-  const auto farewell = [text = std::u16string(u"farewell")](std::span<const TypedValue>) {
+  const auto farewell = [text = std::u16string(u"farewell")](const HostCall&) {
     between();
     return Variant(text);
   };
@@ -115,6 +115,23 @@ TEST_F(HostFunctionTest, AFunctionMayRunSqlOfItsCallerAndWhatItThrowsUndoesTheSt
   between = [&] { Sql("SELECT pause FROM #DUMMY"); };
   EXPECT_THAT(ErrorOf("INSERT INTO t VALUES (pause)"), HasSubstr("nested too deeply"));
   EXPECT_EQ(Sql("SELECT \"pause\" FROM t"), "7; 8; 9; 9");
+}
+
+TEST_F(HostFunctionTest, AFunctionGetsTheDatabaseOfWhoeverCallsIt) {
+  const auto sum = [](const HostCall& call) {
+    return Variant(ToUtf16(RunSql(call.Database(), "SELECT SUM(n) FROM t")));
+  };
+  ASSERT_TRUE(
+      RegisterInternalFunction({.name = "Total", .type = nxtWideString, .size = 9, .body = sum}));
+  Sql("CREATE TABLE t (n INT, CHECK (total <> '8')); CREATE ALIAS annex FROM MEMORY;"
+      "CREATE TABLE annex.t (n INT); INSERT INTO annex.t VALUES (7);"
+      "CREATE VIEW annex.v AS SELECT total FROM #DUMMY");
+  const auto other = Connect();
+  RunSql(*other, "START TRANSACTION; INSERT INTO t VALUES (8)");
+  EXPECT_EQ(RunSql(*other, "SELECT total FROM #DUMMY"), "8");
+  EXPECT_THAT(ErrorOfSql(*other, "INSERT INTO t VALUES (9)"), HasSubstr("CHECK"));
+  EXPECT_EQ(Sql("SELECT total, v.* FROM annex.v v"), "-,7");
+  DropInternalFunction("Total");
 }
 
 TEST_F(HostFunctionTest, WhatAFunctionChangesInTheCallersSessionBelongsToTheQuery) {
@@ -184,10 +201,10 @@ TEST_F(HostFunctionTest, AChangeIsCommittedAsAWholeWhateverItsFunctionCatchesOrL
 TEST_F(HostFunctionTest, AChangeMeetsNoRowsThatItsFunctionAdds) {
   constexpr int kEndless = 50;
   int calls = 0;
-  const auto add = [&](std::span<const TypedValue> arguments) {
+  const auto add = [&](const HostCall& call) {
     if (++calls > kEndless) throw EnxBaseException("Endless");
     Sql("INSERT INTO log VALUES (7)");
-    return arguments[0].value;
+    return call[0].value;
   };
   ASSERT_TRUE(RegisterInternalFunction(
       {.name = "Add", .parameters = {nxtInt64}, .body = add, .deterministic = false}));
