@@ -38,6 +38,7 @@ class HostCall : public std::span<const TypedValue> {
 // parameters hides columns of its name, but for those in quotes.
 struct TnxBaseSqlFunction {
   std::string name;  // no reserved word of SQL
+  // An integer parameter but nxtInt64 also takes texts, dates and BLOBs, and gets them as they are.
   std::vector<TnxFieldType> parameters{};
   // The result. A text has at most `size` characters.
   TnxFieldType type = TnxFieldType::nxtInt64;
