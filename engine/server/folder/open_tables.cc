@@ -31,12 +31,15 @@ OpenTables::~OpenTables() {
   for (const auto& [name, table] : All()) table->Abandon();
 }
 
-bool OpenTables::WasReplaced(const std::shared_ptr<TnxServerRootTable>& table) {
-  if (table == nullptr || table->Scope() != TnxTableScope::tsPersistent || table->InUse())
-    return false;
-  return !std::ranges::all_of(table->Files(), [](const TnxBlockAccess* file) {
+bool OpenTables::WasReplaced(const std::shared_ptr<TnxServerRootTable>& table, IdleUsers idle) {
+  if (table == nullptr || table->Scope() != TnxTableScope::tsPersistent) return false;
+  if (idle == IdleUsers::kLeave && table->InUse()) return false;
+  const bool untouched = std::ranges::all_of(table->Files(), [](const TnxBlockAccess* file) {
     return file->File().Blocks().Disk()->IsUntouched();
   });
+  if (untouched) return false;
+  if (idle == IdleUsers::kAskToClose) table->Users().RequestClose();
+  return !table->InUse();
 }
 
 // Joins the users of an open table while its name is looked up. So nobody else can join, or close

@@ -30,7 +30,9 @@ class OpenTables : public NamedObjects<TnxServerRootTable, LessIgnoringAsciiCase
   };
   // True if nobody uses the table and somebody has put other files in the place of its own, such as
   // a backup. A commit to the old files would be lost, or mixed with the backup. False for null.
-  [[nodiscard]] static bool WasReplaced(const std::shared_ptr<TnxServerRootTable>& table);
+  // With IdleUsers::kAskToClose, the caller has locked the table's name.
+  [[nodiscard]] static bool WasReplaced(const std::shared_ptr<TnxServerRootTable>& table,
+                                        IdleUsers idle = IdleUsers::kLeave);
   // Null when no table of that name is open, or it was replaced. See TnxServerDatabase::sdUseTable.
   [[nodiscard]] std::unique_ptr<TableUse> Use(std::string_view name, const Wish& wish);
 

@@ -137,7 +137,7 @@ void TnxServerFolder::CloseTablesForRecovery() {
 void TnxServerFolder::CloseReplacedTables() {
   for (const auto& [name, table] : tables_.All()) {
     const auto hold = tables_.TryTake({name});
-    if (hold && OpenTables::WasReplaced(tables_.Find(name)) &&
+    if (hold && OpenTables::WasReplaced(tables_.Find(name), IdleUsers::kAskToClose) &&
         CloseIfInactive(name, IdleUsers::kLeave))
       ++tables_.structure_generation;
   }

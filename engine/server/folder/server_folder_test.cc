@@ -268,6 +268,10 @@ TEST_F(FolderTest, ClosesWhatWasRemovedOnceNobodyUsesIt) {
   }
   (void)OpenDatabase(*session, "/other/")->Close();
   auto used = database->sdUseTable({.table = "Used"});
+  KeptCursor<TnxAbstractCursor> resting;
+  Owned cursor = OpenCursor(*database, "Removed");
+  TableUse& resting_use = *dynamic_cast<InxTableCursor&>(*cursor).UsedTable();
+  resting.Keep(std::move(cursor), resting_use);
   for (const char* const file : {"/db/Removed.nx1", "/db/Used.nx1", "/other/nxTrans.cfg"})
     disk.DeleteFileOrRaise(file);
   const uint32_t generation = database->GetStructureGeneration();
