@@ -70,6 +70,8 @@ void PreparedText::Run(TnxExtendableServerObject& runner, std::vector<TypedValue
     tables_.Outdate();
     if (std::ranges::any_of(values, [](const TypedValue& value) { return value.value.IsNull(); }))
       bound_.clear();
+    // The text has let go of its tables. If their folder was replaced, the new one opens only then.
+    Database().ResetStatementState();
     throw;
   }
 }

@@ -313,6 +313,23 @@ TEST_F(SqlStatementTest, APreparedOneFollowsItsViewsWhoeverChangesThem) {
   }
 }
 
+// As when an older copy of a backup is deleted, and a newer one gets its place.
+TEST_F(SqlStatementTest, APreparedOneLetsGoOfAFolderThatWasReplaced) {
+  Sql("CREATE ALIAS copy FROM '/copy' ENFORCE; CREATE TABLE copy.t (n INT)");
+  Query query(*database, "SELECT COUNT(*) FROM copy.t");
+  query.Execute();
+  for (const auto& [path, content] : disk.Now()) {
+    if (!path.starts_with("/copy/") || path.ends_with('/')) continue;
+    disk.DeleteFileOrRaise(path);
+    disk.Open(path, {.create = true})->WriteAt(0, content);
+  }
+  const auto other = Connect();
+  EXPECT_THAT(ErrorOfSql(*other, "SELECT n FROM copy.t"), HasSubstr("Another folder"));
+  EXPECT_THROW(query.Execute(), EnxBaseException);
+  EXPECT_EQ(ErrorOfSql(*other, "SELECT n FROM copy.t"), "");
+  query.Execute();
+}
+
 TEST_F(SqlStatementTest, AResultKeepsItsRowsWhenTheStatementRunsAgain) {
   ASSERT_EQ(Prepare("SELECT id FROM t"), kSuccess);
   const auto run = [&] {

@@ -45,6 +45,7 @@ std::shared_ptr<TnxServerFolder> OpenFolders::Attach(const std::string& path,
   const auto hold = folders_.Take({name});
   auto folder = folders_.Find(name);
   if (folder != nullptr && !folder->InPlace()) {
+    folder->CloseReplacedTables();
     nxCheckErrorCode(CloseIfInactive(name));
     folder = folders_.Find(name);
   }
