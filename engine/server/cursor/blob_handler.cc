@@ -240,8 +240,12 @@ ErrorCode TnxCachingBlobHandler::CheckModify(const std::byte* old_record,
                                              const std::byte* new_record) const {
   for (const int32_t field : table_.BlobFields()) {
     const RefNr blob = BlobOf(table_, new_record, field);
-    if (blob == 0 || blob == BlobOf(table_, old_record, field)) continue;
+    const RefNr old_blob = BlobOf(table_, old_record, field);
+    if (blob == 0 || blob == old_blob) continue;
     if (Find(blob).state != State::kCreated) return ErrorCode::kRecordChangedByOther;
+    // A client deletes the old BLOB first. This one has seen none, so somebody else has stored it.
+    if (old_blob != 0 && !in_place_ && Find(old_blob).state == State::kUntouched)
+      return ErrorCode::kRecordChangedByOther;
   }
   return ErrorCode::kSuccess;
 }

@@ -282,6 +282,19 @@ TEST_P(OwnersOfBlobs, AnInsertIsRefusedOnceItsBlobWasRolledBack) {
   EXPECT_EQ(Stored(), u"2=theirs");
 }
 
+// An older client doesn't tell whether it knows the memo that it replaces.
+TEST_P(OwnersOfBlobs, TwoFirstMemosOfARecordAreAConflict) {
+  nxCheckErrorCode(Client(*database, "Memos").New(1).Insert());
+  Client client(*clients_database, "Memos");
+  ASSERT_EQ(client.Next(), kSuccess);
+  Client other(*database, "Memos");
+  ASSERT_EQ(other.Next(), kSuccess);
+  ASSERT_EQ(other.SetNote(u"theirs").Modify(), kSuccess);
+  const bool tells = GetParam() == nxEngineVersion;
+  EXPECT_EQ(client.SetNote(u"mine").Modify(), tells ? kRecordChangedByOther : kSuccess);
+  EXPECT_EQ(Stored(), tells ? u"1=theirs" : u"1=mine");
+}
+
 TEST_P(OwnersOfBlobs, AnInsertCopiesThatOfTheRecordThatWasRead) {
   Insert(1, u"first");
   Client client(*clients_database, "Memos");
