@@ -1,5 +1,9 @@
 #include "engine/server/cursor/blob_handler.h"
 
+#include <fmt/format.h>
+
+#include <string>
+
 #include "engine/server/cursor/table_work.h"
 #include "engine/server/session/server_database.h"
 
@@ -7,6 +11,12 @@ namespace nx {
 namespace {
 
 [[noreturn]] void RefuseState() { throw EnxServerException(ErrorCode::kGeneralBlobError); }
+
+std::string LossOfBlob() {
+  return fmt::format(
+      "{} A rollback has undone what was written into a BLOB of the record. Edit the record anew",
+      kStandardMessageMark);
+}
 
 }  // namespace
 
@@ -222,11 +232,16 @@ bool TnxCachingBlobHandler::FreeIfEmpty(TnxServerTransaction& transaction, RefNr
   return blob == 0 || TnxPassthroughBlobHandler::BlobFree(transaction, blob);
 }
 
+void TnxCachingBlobHandler::RecordRead(const std::byte* record) {
+  for (const int32_t field : table_.BlobFields()) edits_->ForgetLost(BlobOf(table_, record, field));
+}
+
 // A BLOB that was created but never written becomes null. BeforeModify does the same.
 void TnxCachingBlobHandler::BeforeInsert(TnxServerTransaction& transaction, std::byte* record,
                                          CopyBlob copy) {
   for (const int32_t field : table_.BlobFields()) {
     RefNr blob = BlobOf(table_, record, field);
+    if (edits_->IsLost(blob)) throw EnxServerException(ErrorCode::kGeneralBlobError, LossOfBlob());
     if (blob != 0 && !IsEdited(blob)) {
       blob = copy(blob);
     } else if (blob != 0) {
@@ -241,6 +256,7 @@ ErrorCode TnxCachingBlobHandler::CheckModify(const std::byte* old_record,
   for (const int32_t field : table_.BlobFields()) {
     const RefNr blob = BlobOf(table_, new_record, field);
     const RefNr old_blob = BlobOf(table_, old_record, field);
+    if (edits_->IsLost(blob)) return nxSetMessage(ErrorCode::kBlobModified, LossOfBlob());
     if (blob == 0 || blob == old_blob) continue;
     if (Find(blob).state != State::kCreated) return ErrorCode::kRecordChangedByOther;
     // A client deletes the old BLOB first. This one has seen none, so somebody else has stored it.

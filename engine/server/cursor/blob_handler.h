@@ -53,13 +53,15 @@ class TnxPassthroughBlobHandler {
   // True if the next change of a record needs a transaction level of its own, because the following
   // operations will change BLOBs in it.
   [[nodiscard]] virtual bool NeedNested() const { return false; }
+  // The client has read a record into its buffer.
+  virtual void RecordRead(const std::byte* /*record*/) {}
   // Makes a BLOB with the content of one that belongs to a record which the client has read; throws
   // for all others.
   using CopyBlob = FunctionRef<RefNr(RefNr blob)>;
   virtual void BeforeInsert(TnxServerTransaction& /*transaction*/, std::byte* /*record*/,
                             CopyBlob /*copy*/) {}
-  // Checks that the record holds only its own BLOBs and those that were made for it. Called first
-  // in a modify. Changes nothing.
+  // Checks that the record holds only its own BLOBs and those that were made for it, with all that
+  // the client has written into them. Called first in a modify. Changes nothing.
   [[nodiscard]] virtual ErrorCode CheckModify(const std::byte* /*old_record*/,
                                               const std::byte* /*new_record*/) const {
     return ErrorCode::kSuccess;
@@ -118,6 +120,7 @@ class TnxCachingBlobHandler final : public TnxPassthroughBlobHandler {
       const TnxBaseTransaction* transaction, RefNr blob) const override;
 
   [[nodiscard]] bool NeedNested() const override { return !edits_->All().empty(); }
+  void RecordRead(const std::byte* record) override;
   void BeforeInsert(TnxServerTransaction& transaction, std::byte* record, CopyBlob copy) override;
   [[nodiscard]] ErrorCode CheckModify(const std::byte* old_record,
                                       const std::byte* new_record) const override;

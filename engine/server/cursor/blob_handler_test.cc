@@ -158,6 +158,23 @@ TEST_F(EditingBlobs, ADraftThatWasGivenUpIsNotBackAfterARollback) {
   }
 }
 
+TEST_F(EditingBlobs, ADraftThatARollbackHasTakenIsMissed) {
+  const auto lose = [&](std::u16string_view draft) {
+    ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+    notes.SetNote(u"given up");
+    ASSERT_EQ(notes->BlobFree(kNote, blob), kSuccess);
+    notes.SetNote(draft);
+    ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  };
+  lose(u"draft");
+  EXPECT_EQ(notes.Modify(), kBlobModified);
+  ASSERT_EQ(notes.SetNote(u"again").Modify(), kSuccess);
+  EXPECT_EQ(SeenByOthers(), u"again");
+  lose(u"draft");
+  ASSERT_EQ(notes.Read(), kSuccess);
+  EXPECT_EQ(notes.Modify(), kSuccess);
+}
+
 // A program that makes new records with memos, and ends. Its records are refused, forgotten or
 // taken back.
 TEST_F(EditingBlobs, ThoseOfRecordsThatWereNeverInsertedKeepNoRoom) {
@@ -280,6 +297,20 @@ TEST_P(OwnersOfBlobs, AnInsertIsRefusedOnceItsBlobWasRolledBack) {
   Insert(2, u"theirs");
   EXPECT_EQ(client.Insert(), kGeneralBlobError);
   EXPECT_EQ(Stored(), u"2=theirs");
+}
+
+// The new memo had the number of a deleted one, which is back after the rollback.
+TEST_P(OwnersOfBlobs, AnInsertDoesNotTakeWhatARollbackHasBroughtBack) {
+  Insert(1, u"first");
+  Client client(*clients_database, "Memos");
+  ASSERT_EQ(client.Next(), kSuccess);
+  const int64_t blob = client.Blob();
+  ASSERT_EQ(clients_database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(client->RecordDelete({}), kSuccess);
+  ASSERT_EQ(client.New(2).SetNote(u"second").Blob(), blob);
+  ASSERT_EQ(clients_database->TransactionRollback(), kSuccess);
+  EXPECT_EQ(client.Insert(), kGeneralBlobError);
+  EXPECT_EQ(Stored(), u"1=first");
 }
 
 // An older client doesn't tell whether it knows the memo that it replaces.

@@ -169,6 +169,10 @@ bool CursorBlobs::sbcBlobFree(RefNr blob) {
   return false;
 }
 
+void CursorBlobs::RecordRead(const std::byte* record) {
+  if (handler_ != nullptr && record != nullptr) handler_->RecordRead(record);
+}
+
 void CursorBlobs::GiveUpEdits() {
   if (handler_ == nullptr) return;
   for (const RefNr blob : handler_->Edited()) IgnoreFailure([&] { (void)sbcBlobFree(blob); });

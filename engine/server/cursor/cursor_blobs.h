@@ -76,6 +76,9 @@ class CursorBlobs {
     int32_t& count_;
   };
 
+  // Called when the cursor's user has read a record; null if only its position was wanted.
+  void RecordRead(const std::byte* record);
+
   // What keeps the edits of BLOBs; null for a table without BLOBs. Makes a table of a light result.
   [[nodiscard]] TnxPassthroughBlobHandler* Handler();
 

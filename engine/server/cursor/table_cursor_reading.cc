@@ -159,6 +159,7 @@ void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
   if (peeks_ == 0) {
     seen_ = {position_.path.RefNr(), read_at_};
     ++reads_;
+    blobs_.RecordRead(record);
   }
   NotifyAfter(TnxEngineAction::eaRecordGet, lock, record, position_.path.RefNr());
 }
@@ -215,6 +216,7 @@ bool TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, std::b
     if (!content_->Read(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
       return ErrorCode::kRecordDeleted;
     seen_ = {ref, read_at_};
+    blobs_.RecordRead(record);
     return Position().path.SetToRecord(record, ref);
   };
   return ThereIsRecord(lock == nxltNoLock ? read() : LockAndRead(ref, read),

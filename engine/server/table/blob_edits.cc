@@ -18,6 +18,7 @@ void BlobEdits::Set(RefNr blob, const Edit& edit) {
   Map next;
   if (edit.state != State::kUntouched) next.emplace(blob, edit);
   Replace(blob, next);
+  lost_.erase(blob);
 }
 
 void BlobEdits::GiveUp(RefNr blob, bool undo_steps) {
@@ -30,14 +31,21 @@ void BlobEdits::Restore(RefNr blob, Map& earlier, uint64_t moment) noexcept {
   const auto given_up = given_up_.find(blob);
   if (given_up != given_up_.end() && given_up->second > moment)
     std::erase_if(earlier, [](const auto& edit) { return edit.second.state != State::kCreated; });
-  Replace(blob, earlier);
+  Map::node_type undone = Replace(blob, earlier);
+  const State state = undone.empty() ? State::kUntouched : undone.mapped().state;
+  if (edits_.contains(blob)) {
+    lost_.erase(blob);
+  } else if (state == State::kCreated || state == State::kCopied) {
+    lost_.insert(std::move(undone));
+  }
 }
 
-void BlobEdits::Replace(RefNr blob, Map& next) noexcept {
-  if (Find(blob).state == State::kCreated) --created_;
-  edits_.erase(blob);
+BlobEdits::Map::node_type BlobEdits::Replace(RefNr blob, Map& next) noexcept {
+  Map::node_type before = edits_.extract(blob);
+  if (!before.empty() && before.mapped().state == State::kCreated) --created_;
   edits_.merge(next);
   if (Find(blob).state == State::kCreated) ++created_;
+  return before;
 }
 
 void LeftBlobs::Add(const TnxServerBaseTable& table, std::shared_ptr<const BlobEdits> edits) {

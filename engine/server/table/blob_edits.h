@@ -45,13 +45,21 @@ class BlobEdits {
   [[nodiscard]] uint64_t Now() const { return given_up_count_; }
   void Restore(RefNr blob, Map& earlier, uint64_t moment) noexcept;
 
+  // True if a rollback has undone what the client had written into the BLOB. The client's record
+  // would be stored without that, or with the BLOB of another record.
+  [[nodiscard]] bool IsLost(RefNr blob) const { return lost_.contains(blob); }
+  // Called when the client reads a record that has the BLOB.
+  void ForgetLost(RefNr blob) { lost_.erase(blob); }
+
   // How many BLOBs are kCreated. Any thread may ask.
   [[nodiscard]] uint32_t CreatedCount() const { return created_; }
 
  private:
-  void Replace(RefNr blob, Map& next) noexcept;
+  // Returns the old edit.
+  Map::node_type Replace(RefNr blob, Map& next) noexcept;
 
   Map edits_;
+  Map lost_;
   std::map<RefNr, uint64_t> given_up_;  // when, since there have been undo steps
   uint64_t given_up_count_ = 0;
   std::atomic<uint32_t> created_ = 0;
