@@ -7,6 +7,7 @@
 
 #include "engine/server/cursor/blob_handler.h"
 #include "engine/server/cursor/blob_link_handler.h"
+#include "engine/server/cursor/held_blobs.h"
 #include "engine/server/cursor/record_changer.h"
 #include "engine/server/session/known_folders.h"
 #include "engine/server/session/server_session.h"
@@ -70,6 +71,8 @@ void CursorBlobs::Close() noexcept {
 bool CursorBlobs::IsLight() const { return cursor_.UsedTable() == nullptr; }
 
 ResultBlobs* CursorBlobs::Light() const { return IsLight() ? &cursor_.Result()->Blobs() : nullptr; }
+
+RefNr CursorBlobs::HeldCopy(RefNr blob) const { return held_ != nullptr ? held_->Find(blob) : 0; }
 
 RefNr CursorBlobs::Moved(RefNr blob) const {
   return cursor_.IsResultSet() ? cursor_.Result()->MovedBlob(blob) : blob;
@@ -230,6 +233,10 @@ ErrorCode CursorBlobs::sbcBlobGetLength(RefNr blob, uint32_t& length, bool read_
     length = light->Length(blob);
     return ErrorCode::kSuccess;
   }
+  if (const RefNr copy = HeldCopy(blob)) {
+    length = held_->Copies().Length(copy);
+    return ErrorCode::kSuccess;
+  }
   return FromTable(blob, [&](auto& handler, auto* transaction, RefNr stored) {
     return handler.BlobGetLength(transaction, stored, read_org || reads_originals_ > 0, length);
   });
@@ -242,6 +249,10 @@ ErrorCode CursorBlobs::sbcBlobRead(RefNr blob, uint32_t offset, uint32_t length,
     if (const auto link = light->Link(blob))
       return Links().BlobLinkRead(link->table_name, link->blob, offset, length, stream);
     light->Read(blob, offset, length, stream);
+    return ErrorCode::kSuccess;
+  }
+  if (const RefNr copy = HeldCopy(blob)) {
+    held_->Copies().Read(copy, offset, length, stream);
     return ErrorCode::kSuccess;
   }
   return FromTable(blob, [&](auto& handler, auto* transaction, RefNr stored) {
@@ -274,7 +285,7 @@ RefNr CursorBlobs::sbcBlobCopyPrim(CursorBlobs& source, RefNr blob, uint32_t max
     return source.sbcBlobRead(blob, offset, length, stream);
   };
   std::optional<std::string> file;
-  if (!source.IsLight() && max_length > 0)
+  if (!source.IsLight() && max_length > 0 && source.HeldCopy(blob) == 0)
     file = InScope([&] {
       return source.RequireHandler().Engine().IsFileBlob(reading.Transaction(), source.Moved(blob));
     });
@@ -308,6 +319,7 @@ RefNr CursorBlobs::CreateWith(Bytes content) {
 }
 
 RefNr CursorBlobs::CreateLinkOrCopy(CursorBlobs& source, RefNr blob) {
+  if (source.HeldCopy(blob) != 0) return sbcBlobCopyPrim(source, blob);
   // A query calls this for each row. The usual case is to link to the same table as before, and
   // needn't ask for the table's name again.
   if (IsLight() && !source.cursor_.IsResultSet()) {

@@ -10,6 +10,7 @@
 
 namespace nx {
 
+class HeldBlobs;
 class ResultBlobs;
 class TnxBlobLinkHandler;
 class TnxPassthroughBlobHandler;
@@ -78,6 +79,8 @@ class CursorBlobs {
 
   // Called when the cursor's user has read a record; null if only its position was wanted.
   void RecordRead(const std::byte* record);
+  // From now on, the BLOBs of a record are read from there if they have changed; null ends that.
+  void Hold(HeldBlobs* held) { held_ = held; }
 
   // What keeps the edits of BLOBs; null for a table without BLOBs. Makes a table of a light result.
   [[nodiscard]] TnxPassthroughBlobHandler* Handler();
@@ -86,6 +89,8 @@ class CursorBlobs {
   [[nodiscard]] bool IsLight() const;
   // The BLOBs of a light result; null for any other cursor.
   [[nodiscard]] ResultBlobs* Light() const;
+  // The BLOB's copy if it is held and has changed, else 0.
+  [[nodiscard]] RefNr HeldCopy(RefNr blob) const;
   // The number that a BLOB of a light result got when that became a table. Any other number is
   // returned as it is. Only while the cursor has a table.
   [[nodiscard]] RefNr Moved(RefNr blob) const;
@@ -104,6 +109,7 @@ class CursorBlobs {
   // Both are made when they are first needed.
   std::unique_ptr<TnxBlobLinkHandler> links_;
   std::unique_ptr<TnxPassthroughBlobHandler> handler_;
+  HeldBlobs* held_ = nullptr;
   int32_t reads_originals_ = 0;
 };
 

@@ -37,6 +37,18 @@ void FormerBlobs::BlobAdded(TnxBaseTransaction& transaction, RefNr blob) {
   for (const auto& used_again : flags) *used_again = true;
 }
 
+// The newest BLOB is known to somebody else now.
+void FormerBlobs::AddWatcher(BlobWatcher& watcher) {
+  if (newest_ != 0) newest_ = 0;
+  const std::lock_guard lock(mutex_);
+  watchers_.push_back(&watcher);
+}
+
+void FormerBlobs::RemoveWatcher(BlobWatcher& watcher) noexcept {
+  const std::lock_guard lock(mutex_);
+  std::erase(watchers_, &watcher);
+}
+
 std::shared_ptr<const std::atomic<bool>> FormerBlobs::WatchNumber(RefNr blob) {
   const auto used_again = std::make_shared<std::atomic<bool>>(false);
   const std::lock_guard lock(mutex_);
@@ -52,16 +64,22 @@ std::shared_ptr<const std::atomic<bool>> FormerBlobs::WatchNumber(RefNr blob) {
 // copies it instead of linking to it.
 void FormerBlobs::BeforeChange(const TnxBaseTransaction& transaction, RefNr blob) {
   if (blob == newest_) return;
+  std::vector<BlobWatcher*> watchers;
   std::shared_ptr<Store> store;
   Former former{};
   {
     const std::lock_guard lock(mutex_);
+    watchers = watchers_;
     former.changed = Count(blob);
     store = store_.lock();
-    if (store == nullptr || store->full) return;
-    const auto known = store->blobs.find(blob);
-    if (known != store->blobs.end() && known->second.back().changed > settled_) return;
+    if (store != nullptr) {
+      const auto known = store->blobs.find(blob);
+      if (store->full || (known != store->blobs.end() && known->second.back().changed > settled_))
+        store.reset();
+    }
   }
+  for (BlobWatcher* const watcher : watchers) watcher->BeforeChange(transaction, blob);
+  if (store == nullptr) return;
   TnxMemoryStream content;
   if (engine_.ReadShort(transaction, blob, kLongestKept, content))
     former.content.emplace(content.Memory().begin(), content.Memory().end());

@@ -33,6 +33,10 @@ class FormerBlobs final : public BlobWatcher {
   // Called when the changes since the last call have become visible to everybody, or were rolled
   // back.
   void Settle();
+  // The watcher hears of each change that its own session makes, until it is removed. Nobody else
+  // may be able to change the table meanwhile.
+  void AddWatcher(BlobWatcher& watcher);
+  void RemoveWatcher(BlobWatcher& watcher) noexcept;
   // The flag is true once another BLOB has the number, unless that is rolled back. For any thread.
   std::shared_ptr<const std::atomic<bool>> WatchNumber(RefNr blob);
 
@@ -65,6 +69,7 @@ class FormerBlobs final : public BlobWatcher {
   std::mutex mutex_;
   Moment count_ = 0;                                                          // guarded by mutex_
   std::weak_ptr<Store> store_;                                                // guarded by mutex_
+  std::vector<BlobWatcher*> watchers_;                                        // guarded by mutex_
   std::unordered_multimap<RefNr, std::weak_ptr<std::atomic<bool>>> watched_;  // guarded by mutex_
   size_t most_watched_ = 0;  // then WatchNumber drops the flags that nobody has any more
 };

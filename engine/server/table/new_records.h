@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -25,16 +26,29 @@ class NewRecords {
   [[nodiscard]] Moment Settled() const { return settled_.load(std::memory_order_relaxed); }
 
   void Add(RefNr ref);
-  // A record was deleted, or a rollback may have removed some.
+  // A record was deleted.
   void NoteVacancy() {
     last_vacancy_ = count_;
     ++vacancies_;
   }
-  // How often that was noted. While the number stays, no record takes the place of another one that
-  // was there.
+  // A rollback may have removed some records and brought back others.
+  void NoteRollback() {
+    NoteVacancy();
+    ++rollbacks_;
+  }
+  // How often either was noted. While the number stays, no record takes the place of another one
+  // that was there.
   [[nodiscard]] uint64_t Vacancies() const { return vacancies_; }
+  [[nodiscard]] uint64_t Rollbacks() const { return rollbacks_; }
   // The transaction's changes have become visible, or were taken back.
   void Settle() { settled_.store(count_, std::memory_order_relaxed); }
+
+  // Calls `take` for the records that were added since that moment, as far as they are remembered.
+  template <typename Take>
+  void ForEachSince(Moment since, Take take) const {
+    for (Moment at = std::max(since, count_ - last_.size()); at < count_; ++at)
+      take(last_[at % kRemembered]);
+  }
 
   // True if the number may belong to another record than at that moment. When that isn't known the
   // answer is also true: after a rollback, and when more records were added since than are
@@ -48,6 +62,7 @@ class NewRecords {
   std::atomic<Moment> settled_ = 0;
   std::optional<Moment> last_vacancy_;
   uint64_t vacancies_ = 0;
+  uint64_t rollbacks_ = 0;
   std::vector<RefNr> last_;  // a ring, which grows to its size
 };
 

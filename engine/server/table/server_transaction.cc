@@ -131,7 +131,7 @@ void TnxServerTransaction::UndoFrom(int32_t depth) {
   for (const TableLink& link : links_) {
     if (link.mode != Mode::kExclusive) continue;
     link.table->ForgetChanges(*this);
-    link.table->Arrivals().NoteVacancy();
+    link.table->Arrivals().NoteRollback();
   }
   ReleaseLinksFrom(depth);
 }

@@ -80,6 +80,19 @@ TEST_F(ConcurrencyTest, AFunctionWaitsBeforeItReadsWhatDecidesAboutACallThatChan
   EXPECT_EQ(Sql("SELECT places FROM courses"), "0");
 }
 
+TEST_F(ConcurrencyTest, AQueryWithAChangingFunctionMeetsAllRowsOfTheCommitThatItWaitedFor) {
+  Sql("CREATE TABLE cards (id INT); INSERT INTO cards VALUES (1); CREATE TABLE seen (id INT);"
+      "CREATE FUNCTION see(id INT) RETURNS BOOLEAN MODIFIES SQL DATA"
+      " BEGIN INSERT INTO seen VALUES (id); RETURN TRUE; END");
+  const auto faster = Connect(kTimeout);
+  const auto slower = Connect(kTimeout);
+  RunSql(*faster, "START TRANSACTION; UPDATE cards SET id = 2");
+  auto waited = StartWaiting(
+      [&] { return RunSql(*slower, "START TRANSACTION; SELECT id FROM cards WHERE see(id)"); });
+  RunSql(*faster, "DELETE FROM cards; INSERT INTO cards VALUES (3); COMMIT");
+  EXPECT_EQ(waited.get(), "3");
+}
+
 TEST_F(ConcurrencyTest, ThreadsOutsideTransactionsMayChangeMasterAndDetail) {
   Sql("CREATE TABLE master (id INT PRIMARY KEY);"
       "CREATE TABLE detail (id INT, CONSTRAINT its_master FOREIGN KEY (id) REFERENCES master (id));"

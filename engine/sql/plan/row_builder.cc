@@ -13,6 +13,7 @@
 #include "engine/sql/plan/access/change_watch.h"
 #include "engine/sql/plan/access/contradictions.h"
 #include "engine/sql/plan/access/full_text.h"
+#include "engine/sql/plan/access/rows_found_first.h"
 #include "engine/sql/plan/choice/join_costs.h"
 #include "engine/sql/plan/join/hash_join.h"
 #include "engine/sql/plan/join/merge_join.h"
@@ -333,7 +334,11 @@ void TnxSqlRowBuilder::Plan::LogStart(StatementLog& log) const {
 bool TnxSqlRowBuilder::Plan::RunBinaryJoin(PlanRun& run, const RowRequest& request, RowSink sink) {
   searches_partners_ =
       searches_partners_ || (binary_ && FindsFewPartnersByIndex(run.context, request));
-  const bool joins = binary_ && !searches_partners_;
+  // Both ways keep rows for later.
+  const bool joins = binary_ && !searches_partners_ &&
+                     std::ranges::none_of(expression_.tables, [&](const TnxSqlTableProxy* table) {
+                       return MayLoseBlobs(run, *table);
+                     });
   if (joins) {
     RestoreIndices();
     if (ConsiderHashJoin(run, expression_, *binary_, sink)) return true;

@@ -76,8 +76,8 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
     return Added(transaction, MakeFileBlob(transaction, file_name));
   }
   void DeleteBlob(TnxBaseTransaction& transaction, RefNr blob) {
-    BlockScope scope;
     if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
+    BlockScope scope;
     Remove(transaction, blob, scope);
   }
   // Deletes the BLOB only when it is empty; returns whether it was.
@@ -91,14 +91,14 @@ class TnxBaseBlobEngine : public TnxBaseSubEngine {
   // Writes over and behind what is there; an offset behind the end is refused with
   // kInvalidBlobOffset.
   void Write(TnxBaseTransaction& transaction, RefNr blob, uint32_t offset, Bytes bytes) {
-    BlockScope scope;
     if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
+    BlockScope scope;
     WriteStored(transaction, blob, offset, bytes, scope);
   }
   // Cuts the BLOB; a length above its own is refused with kInvalidBlobLength.
   void Truncate(TnxBaseTransaction& transaction, RefNr blob, uint32_t length) {
-    BlockScope scope;
     if (watcher_ != nullptr) watcher_->BeforeChange(transaction, blob);
+    BlockScope scope;
     TruncateStored(transaction, blob, length, scope);
   }
 

@@ -6,6 +6,7 @@
 #include "engine/server/cursor/table_cursor.h"
 #include "engine/sql/condition/contains_predicate.h"
 #include "engine/sql/plan/access/ref_nr_set.h"
+#include "engine/sql/plan/access/rows_found_first.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/key_interval.h"
 #include "engine/sql/table/table_indices.h"
@@ -117,13 +118,13 @@ void IterateFullText(PlanRun& run, TnxSqlTableProxy& table, TnxSqlCPContains& pr
     CheckRowExists(table, ref, name);
     return true;
   });
+  RowsFoundFirst rows(run, table);
   found.ForEach([&](RefNr ref) {
     CheckThreadTimeout();
-    if (!table.ReadRecordByRefNr(ref)) return true;
-    ++run.rows_read;
-    const std::byte* const record = table.record;
-    const RowBatch::Source source{&table, &record, &ref};
-    return sink({{&source, 1}, 1}, FirstRows(1));
+    return rows.HandOut(ref, [&](const RowBatch& batch) {
+      ++run.rows_read;
+      return sink(batch, FirstRows(1));
+    });
   });
 }
 

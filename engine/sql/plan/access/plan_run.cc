@@ -3,11 +3,18 @@
 #include <array>
 
 #include "engine/base/value/value_text.h"
+#include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
 
 namespace nx {
 
 bool WorksAsLogged(const TnxSqlContext& context) { return context.Log().Logging(); }
+
+bool MayChangeMeanwhile(const PlanRun& run, const TnxSqlTableProxy& table) {
+  if (!run.finds_rows_first || table.IsResult()) return false;
+  const TnxSqlDatabaseProxy& database = table.Database();
+  return !table.IsStored() || (database.InTransaction() && !database.InSnapshot());
+}
 
 std::string TableDisplayName(const TnxSqlTableProxy& table) {
   std::string name = table.Name();

@@ -59,6 +59,10 @@ constexpr bool PreservesSecond(JoinType type) {
 // depend on whether there is a log.
 bool WorksAsLogged(const TnxSqlContext& context);
 
+// True if a function that the statement calls may change the table while the plan reads. Outside
+// transactions, a ReadView keeps the changes of stored tables from the query.
+bool MayChangeMeanwhile(const PlanRun& run, const TnxSqlTableProxy& table);
+
 // How the log calls a table, the nulls of a key, and a number of rows or bytes.
 std::string TableDisplayName(const TnxSqlTableProxy& table);
 std::string_view NullBehaviourText(TnxNullBehaviour behaviour);

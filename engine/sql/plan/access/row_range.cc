@@ -10,6 +10,7 @@
 #include "engine/sql/condition/condition.h"
 #include "engine/sql/condition/in_predicate.h"
 #include "engine/sql/plan/access/key_source.h"
+#include "engine/sql/plan/access/rows_found_first.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/page_scan.h"
 #include "engine/sql/table/record_hash.h"
@@ -200,11 +201,9 @@ bool TnxSqlRowRange::ScanSorted(PlanRun& run, Take take) {
     return ScanAsStored(run, take);
   }
   stored_order_.Sort(run.context, *table_, *refs);
-  return std::ranges::all_of(*refs, [&](const RefNr& ref) {
-    const std::byte* const record = table_->Buffer();
-    const RowBatch::Source source{table_, &record, &ref};
-    return !table_->ReadRecordByRefNr(ref) || take({{&source, 1}, 1}, FirstRows(1), false);
-  });
+  RowsFoundFirst rows(run, *table_);
+  const auto take_row = [&](const RowBatch& batch) { return take(batch, FirstRows(1), false); };
+  return std::ranges::all_of(*refs, [&](RefNr ref) { return rows.HandOut(ref, take_row); });
 }
 
 bool TnxSqlRowRange::ScanRanges(PlanRun& run, Take take) {
@@ -477,9 +476,7 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
 
 bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
   if (run.reads_elsewhere) table_->detach_batches = true;
-  // Outside transactions, a ReadView keeps the changes of stored tables from the query.
-  const bool finds_first = run.finds_rows_first && !table_->IsResult() &&
-                           (!table_->IsStored() || table_->Database().InTransaction());
+  const bool finds_first = MayChangeMeanwhile(run, *table_);
   // A row may change before it is handed out, and is tested again. But that mustn't repeat the call
   // of a function that has given the key.
   if (finds_first && relation_ && !CallsFunction(run.context, *relation_)) exact = false;
@@ -487,7 +484,7 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
     run.rows_read += batch.count;
     return run.GoesOn() && take(batch, batch.Rows(), exact);
   };
-  if (finds_first) return ReadRowsFoundFirst(count_and_take);
+  if (finds_first) return ReadRowsFoundFirst(run, count_and_take);
   const bool first_only = exact && (finds_one_row_ || (run.first_only && leads_to_sink_));
   const WalkNeeds needs{first_only, keys_only_, run.only_read};
   const bool all_reach_sink = leads_to_sink_ && (exact || !relation_);
@@ -498,22 +495,19 @@ bool TnxSqlRowRange::Read(PlanRun& run, Take take, bool exact) {
 
 // Hands out the rows that are in the range now. While "DELETE FROM log WHERE note(n) = 2" reads,
 // the function may insert into the log, and a plain scan would meet each row that it adds.
-bool TnxSqlRowRange::ReadRowsFoundFirst(FunctionRef<bool(const RowBatch&)> take) {
+bool TnxSqlRowRange::ReadRowsFoundFirst(const PlanRun& run,
+                                        FunctionRef<bool(const RowBatch&)> take) {
   ScratchArray<RefNr> found(table_->Database().Cache());
   const auto note = [&](const RowBatch& batch) {
     for (const RefNr ref : std::span(batch.sources.front().refs, batch.count)) found.Append(ref);
     return true;
   };
   table_->Scan(note, ReadingDirection(), {.keys_only = true});
+  RowsFoundFirst rows(run, *table_);
   const ScopeExit leave([&] { table_->SetNullRow(); });
   TimeoutPace pace;
-  for (uint64_t i = 0; i < found.Count(); ++i, pace.Step()) {
-    const RefNr ref = found.Get(i);
-    if (!table_->ReadRecordByRefNr(ref)) continue;
-    const std::byte* const record = table_->Buffer();
-    const RowBatch::Source source{table_, &record, &ref};
-    if (!take({{&source, 1}, 1})) return false;
-  }
+  for (uint64_t i = 0; i < found.Count(); ++i, pace.Step())
+    if (!rows.HandOut(found.Get(i), take)) return false;
   return true;
 }
 

@@ -109,7 +109,7 @@ class TnxSqlRowRange {
     return order_ ? order_->direction : Direction::kForward;
   }
   bool Read(PlanRun& run, Take take, bool exact);
-  bool ReadRowsFoundFirst(FunctionRef<bool(const RowBatch&)> take);
+  bool ReadRowsFoundFirst(const PlanRun& run, FunctionRef<bool(const RowBatch&)> take);
   // Reads all rows whose keys begin with `values`, in the order that UseOrder has set. May append
   // to `values`, and restores them before it returns.
   bool ReadApart(PlanRun& run, Take take, bool exact, std::vector<Variant>& values, size_t column);
