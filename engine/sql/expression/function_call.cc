@@ -9,6 +9,7 @@
 #include "engine/server/session/server_database.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/table/database_proxy.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/function_resolver.h"
 #include "engine/sql/table/routine_dictionary.h"
 #include "engine/sql/value/arithmetic.h"
@@ -61,9 +62,10 @@ class HostFunction final : public TnxSqlAbstractFunc {
     if (!function_->takes_null && std::ranges::any_of(arguments, is_null)) return Variant::Null();
     CheckNesting();
     if (!caller.HasDatabase()) return function_->body({arguments, nullptr});
-    TnxServerDatabase& database = (home != nullptr ? *home : caller.Database()).Database();
-    const WorkInView work(database.Context(), /*may_change=*/false);
-    return function_->body({arguments, &database});
+    const TnxSqlDatabaseProxy& target = home != nullptr ? *home : caller.Database();
+    const WorkInView work(target.Database().Context(), /*may_change=*/false);
+    const ExplicitTransaction::Lending lending(target.Explicit(), /*to_host=*/true);
+    return function_->body({arguments, &target.Database()});
   }
   void ExecuteForTable(TnxSqlContext& /*caller*/, std::span<const TypedValue> /*arguments*/,
                        StatementResult& /*result*/) override {

@@ -59,6 +59,7 @@ Routine::Call::Call(Routine& routine, TnxSqlDatabaseProxy& database,
                     const TnxLocaleDescriptor* locale, std::span<const TypedValue> arguments)
     : routine_(routine),
       work_(database.Database().Context(), routine.MayChangeStoredTables(database)),
+      lending_(database.Explicit(), /*to_host=*/false),
       context_(routine.ContextFor(database, locale)),
       variables_(context_),
       database_name_(database.current_database_name) {

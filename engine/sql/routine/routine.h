@@ -11,6 +11,7 @@
 #include "engine/server/session/server_trans_context.h"
 #include "engine/sql/routine/statement_block.h"
 #include "engine/sql/routine/variables.h"
+#include "engine/sql/table/explicit_transaction.h"
 #include "engine/sql/table/routine_dictionary.h"
 
 namespace nx {
@@ -63,6 +64,7 @@ class Routine {
    private:
     Routine& routine_;
     const WorkInView work_;
+    const ExplicitTransaction::Lending lending_;
     TnxSqlContext& context_;
     const VariableScope variables_;
     std::string database_name_;

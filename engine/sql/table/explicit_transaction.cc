@@ -24,6 +24,7 @@ void ExplicitTransaction::Start(Owner owner, bool snapshot) {
   owner_ = owner;
   transaction_ = database_.Transaction()->LSN();
   depth_ = Depth();
+  caught_from_ = kNowhere;
 }
 
 void ExplicitTransaction::Commit() {
@@ -36,7 +37,13 @@ void ExplicitTransaction::RollBack(Owner owner) {
 }
 
 void ExplicitTransaction::GiveUp() try {
-  RollBack(Owner::kText);
+  if (!IsOpenFor(Owner::kText)) return;
+  // An error that a routine has caught before has ended the levels of all TRYs.
+  const bool caught_before = database_.Transaction()->TransLevel().Has(tlsCorrupted);
+  if (Depth() < caught_from_ && (caught_from_ == kNowhere || !caught_before))
+    return RollBack(Owner::kText);
+  while (Depth() > depth_) database_.Context().stcTransactionRollback();
+  database_.Context().stcTransactionMarkCorrupted();
 } catch (const EnxBaseException& error) {
   if (error.Code() != ErrorCode::kSystemReentered) throw;
   database_.Context().stcTransactionMarkCorrupted();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace nx {
@@ -33,16 +34,40 @@ class ExplicitTransaction {
   void Commit();
   void RollBack(Owner owner);
   // Ends the transaction after a refused change. If an enclosing statement still works in the
-  // transaction, marks it so that it can only be rolled back.
+  // transaction, or a routine to which it is lent may catch the error, marks it so that it can only
+  // be rolled back.
   void GiveUp();
 
+  // Lives during the call of a routine. If a transaction is open, the routine knows nothing of it,
+  // and would go on outside any transaction once it has caught the error that has ended it. A
+  // stored routine catches only what fails in a TRY, which has a level; a host's function catches
+  // all.
+  class Lending {
+   public:
+    Lending(ExplicitTransaction& transaction, bool to_host)
+        : transaction_(transaction), before_(transaction.caught_from_) {
+      if (transaction.IsOpen())
+        transaction.caught_from_ = std::min(before_, transaction.Depth() + (to_host ? 0 : 1));
+    }
+    ~Lending() { transaction_.caught_from_ = before_; }
+    Lending(const Lending&) = delete;
+    Lending& operator=(const Lending&) = delete;
+
+   private:
+    ExplicitTransaction& transaction_;
+    const int32_t before_;
+  };
+
  private:
+  static constexpr int32_t kNowhere = INT32_MAX;
+
   [[nodiscard]] int32_t Depth() const;
 
   TnxServerDatabase& database_;
   Owner owner_ = Owner::kText;
-  int64_t transaction_ = 0;  // the LSN of the database's
-  int32_t depth_ = 0;        // of its level, from 1; 0 for none
+  int64_t transaction_ = 0;         // the LSN of the database's
+  int32_t depth_ = 0;               // of its level, from 1; 0 for none
+  int32_t caught_from_ = kNowhere;  // the least depth at which a routine may catch an error
 };
 
 // For a routine or statement that would end without a transaction that began inside it.

@@ -198,6 +198,18 @@ TEST_F(HostFunctionTest, AChangeIsCommittedAsAWholeWhateverItsFunctionCatchesOrL
   }
 }
 
+TEST_F(HostFunctionTest, AFunctionThatCatchesARefusalStaysInItsCallersTransaction) {
+  Sql("CREATE TABLE t (n INT PRIMARY KEY); INSERT INTO t VALUES (1), (2)");
+  between = [this] {
+    EXPECT_THAT(ErrorOf("INSERT INTO t VALUES (3); UPDATE t SET n = 1"),
+                HasSubstr("Key violation"));
+    EXPECT_THAT(ErrorOf("INSERT INTO t VALUES (4)"), HasSubstr("need to rollback"));
+  };
+  EXPECT_THAT(ErrorOf("DECLARE n INT; START TRANSACTION; SET n = pause; COMMIT"),
+              HasSubstr("The transaction is undone"));
+  EXPECT_EQ(Sql("SELECT n FROM t"), "1; 2");
+}
+
 TEST_F(HostFunctionTest, AChangeMeetsNoRowsThatItsFunctionAdds) {
   constexpr int kEndless = 50;
   int calls = 0;
