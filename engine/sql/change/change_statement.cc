@@ -68,7 +68,7 @@ void ChangeStatement::ExecuteOnce(TnxSqlContext& context, StatementResult& resul
   CheckIsStored(table);
   TnxSqlDatabaseProxy& database = context.Database();
   const bool in_explicit = database.Explicit().IsOpen();
-  const bool own = !in_explicit || NeedsLevel();
+  const bool own = !in_explicit || NeedsLevel(context);
   if (own) {
     Ask([&] {
       database.StartTransactionWith(std::array{&table},

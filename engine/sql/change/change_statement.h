@@ -33,8 +33,8 @@ class ChangeStatement : public TnxSqlRootNode {
   // something, or after another error.
   [[nodiscard]] virtual bool RollsBackExplicit(bool /*refused*/) const { return true; }
   // True if the statement gets a transaction level of its own inside the explicit transaction. So a
-  // failure leaves none of its rows there, but the explicit transaction goes on.
-  [[nodiscard]] virtual bool NeedsLevel() const { return false; }
+  // failure leaves none of its changes there, but the explicit transaction goes on.
+  [[nodiscard]] virtual bool NeedsLevel(TnxSqlContext& /*context*/) { return false; }
   // Called after a refusal, when that level was rolled back. If the statement stands for several of
   // a script, runs those before the refused one again.
   virtual void RunThoseBeforeRefused(TnxSqlContext& /*context*/, StatementResult& /*result*/) {}

@@ -12,6 +12,8 @@
 #include "engine/server/session/server_database.h"
 #include "engine/server/session/server_trans_context.h"
 #include "engine/sql/change/assignment.h"
+#include "engine/sql/expression/field_ref.h"
+#include "engine/sql/expression/function_call.h"
 #include "engine/sql/result/result_tables.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/record_copier.h"
@@ -82,6 +84,16 @@ void TnxSqlINSERT::ClearBinding() {
   ChangeStatement::ClearBinding();
   target_.reset();
   values_checked_ = false;
+  needs_level_.reset();
+}
+
+bool TnxSqlINSERT::NeedsLevel(TnxSqlContext& context) {
+  if (!values || needs_level_) return values && *needs_level_;
+  bool needed = values->items.Count() > 1 || values->Holds<TnxSqlRootNode>();
+  values->ForEach<TnxSqlFieldRef>(
+      [&](TnxSqlFieldRef& name) { needed = needed || FunctionCall::IsChanging(context, name); });
+  needs_level_ = needed;
+  return needed;
 }
 
 TnxSqlTableProxy& TnxSqlINSERT::Bind(TnxSqlContext& context) {

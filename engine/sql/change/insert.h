@@ -104,7 +104,8 @@ class TnxSqlINSERT final : public ChangeStatement {
   TnxSqlTableProxy& Bind(TnxSqlContext& context) override;
   void Change(TnxSqlContext& context, StatementResult& result) override;
   [[nodiscard]] bool RollsBackExplicit(bool refused) const override { return refused && !values; }
-  [[nodiscard]] bool NeedsLevel() const override { return values && values->items.Count() > 1; }
+  // True for several rows, and if a function may change tables for a value, or in its subquery.
+  [[nodiscard]] bool NeedsLevel(TnxSqlContext& context) override;
   void RunThoseBeforeRefused(TnxSqlContext& context, StatementResult& result) override;
 
   [[nodiscard]] std::vector<TnxSqlFieldProxy*> FindColumns(TnxSqlTableProxy& target) const;
@@ -126,8 +127,9 @@ class TnxSqlINSERT final : public ChangeStatement {
   std::unique_ptr<TnxSqlTableProxy> target_;
   std::vector<TnxSqlFieldProxy*> target_columns_;
   bool values_checked_ = false;
-  size_t row_ = 0;             // of VALUES, the one that is inserted
-  std::optional<size_t> end_;  // if set, only the rows before this one are inserted
+  std::optional<bool> needs_level_;  // once that was asked
+  size_t row_ = 0;                   // of VALUES, the one that is inserted
+  std::optional<size_t> end_;        // if set, only the rows before this one are inserted
 };
 
 }  // namespace nx

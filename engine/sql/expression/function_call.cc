@@ -166,6 +166,8 @@ bool FunctionCall::IsStored(TnxSqlContext& context, const TnxSqlFieldRef& name) 
 }
 
 bool FunctionCall::IsChanging(TnxSqlContext& context, const TnxSqlFieldRef& name) {
+  // A built-in function comes before a routine of its name.
+  if (FindBuiltinFunction(name.name.Text()) != nullptr) return false;
   const auto function = LoadFunction(context, name, /*may_be_column=*/name.arguments.Empty());
   return function != nullptr && (function->ModifiesData() || function->MayChangeTables(context));
 }
