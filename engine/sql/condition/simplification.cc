@@ -18,8 +18,7 @@ namespace {
 
 using Factors = std::vector<std::unique_ptr<TnxSqlCondFactor>>;
 
-// Gives nodes the same number when they are strictly equal: 'a' isn't 'A' here, as it is to Equals.
-// The numbers count from 0.
+// Gives equal nodes the same number. The numbers count from 0.
 class Identities {
  public:
   explicit Identities(TnxSqlContext& context) : context_(context) {}

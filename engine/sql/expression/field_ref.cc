@@ -91,6 +91,11 @@ void TnxSqlFieldRef::Stream(RoutineStream& stream) {
   if (stream.Loading()) name = WrittenText(name.Text(), /*quoted=*/stream.Version() == 2);
 }
 
+bool TnxSqlFieldRef::Equals(const TnxSqlNode& other) const {
+  return TnxSqlExprNode::Equals(other) &&
+         MayBeFunction() == static_cast<const TnxSqlFieldRef&>(other).MayBeFunction();
+}
+
 bool TnxSqlFieldRef::MayBeFunction() const { return table.Empty() && !name.Quoted(); }
 
 bool TnxSqlFieldRef::IsPlainName() const {

@@ -28,6 +28,8 @@ class TnxSqlFieldRef final : public TnxSqlExprNode {
   // Version 2 has the same bytes, and says that quotes keep the name from being a function's.
   [[nodiscard]] int32_t GetStreamVersion() const override;
   void Stream(RoutineStream& stream) override;
+  // "pi" in quotes is a column, and doesn't equal the function PI.
+  [[nodiscard]] bool Equals(const TnxSqlNode& other) const override;
 
   // What was written.
 

@@ -154,8 +154,7 @@ class TnxSqlBlobLiteral final : public TnxSqlLiteral {
   [[nodiscard]] Variant Decode() const;
 };
 
-// What the two literals of characters share. Equals doesn't tell letter cases apart; the SQL text
-// does.
+// What the two literals of characters share.
 class CharacterLiteral : public TnxSqlLiteral {
  public:
   int32_t GetSize(TnxSqlContext& context) override;
@@ -176,7 +175,7 @@ class TnxSQLStringLiteral final : public CharacterLiteral {
   explicit TnxSQLStringLiteral(std::u16string_view value);
 
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSQLStringLiteral"; }
-  NodeMembers Members() override { return {Wide(text), NotCompared(national)}; }
+  NodeMembers Members() override { return {Exact(Wide(text)), national}; }
   void Print(SqlText& sql) const override { sql << (national ? "N'" : "'") << text.Text() << "'"; }
 
   bool national = false;
@@ -190,7 +189,7 @@ class TnxSQLStringLiteral final : public CharacterLiteral {
 class TnxSqlUnicodeLiteral final : public CharacterLiteral {
  public:
   [[nodiscard]] std::string_view ClassName() const override { return "TnxSqlUnicodeLiteral"; }
-  NodeMembers Members() override { return {Wide(text), Wide(escape)}; }
+  NodeMembers Members() override { return {Exact(Wide(text)), Exact(Wide(escape))}; }
   void Print(SqlText& sql) const override;
 
   WrittenText escape{"\\"};

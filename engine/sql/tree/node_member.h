@@ -34,7 +34,7 @@ constexpr MemberUse UseOf() {
 // A member that holds something that was written: a flag, a number, a name, a child.
 //
 // The type says how the member is stored, copied and compared. Where a class does otherwise it puts
-// NotStored, NotCompared, OnlyCopied or Wide around the member.
+// NotStored, NotCompared, Exact, OnlyCopied or Wide around the member.
 struct NodeMember {
   template <typename T>
   requires(!std::is_same_v<std::remove_const_t<T>, NodeMember>)
@@ -54,6 +54,13 @@ inline NodeMember NotStored(NodeMember member) {
 }
 inline NodeMember NotCompared(NodeMember member) {
   member.use.equal = nullptr;
+  return member;
+}
+// For a WrittenText that isn't a name, so that letter case counts.
+inline NodeMember Exact(NodeMember member) {
+  member.use.equal = [](const void* a, const void* b) {
+    return static_cast<const WrittenText*>(a)->Text() == static_cast<const WrittenText*>(b)->Text();
+  };
   return member;
 }
 // For a member that holds what simplifying has found out. A copy needs it too.
