@@ -134,10 +134,11 @@ ErrorCode TnxRemoteCursor::Write(Message message, MutableBytes record) {
 }
 
 // Copies the record as it is stored now, with default values and the counter's number, into the
-// caller's buffer. A server that hasn't sent it along leaves the buffer as it is.
+// caller's buffer. No later RecordGet is answered with it, since others may have changed the record
+// by then. A server that hasn't sent it along leaves the buffer as it is.
 void TnxRemoteCursor::TakeStored(MutableBytes record) {
   message::RecordGet stored{{nxltNoLock, static_cast<uint16_t>(record.size()), bookmark_size_}};
-  if (link_->Peek(Target(), stored) && stored.record.Memory().size() == record.size())
+  if (link_->Take(Target(), stored) && stored.record.Memory().size() == record.size())
     std::ranges::copy(stored.record.Memory(), record.begin());
 }
 

@@ -62,7 +62,6 @@ TEST_F(RemoteCursorTest, AnAnswerInAdvanceServesOnlyTheVeryRequestThatFollows) {
 
   ASSERT_EQ(notes.New(7).Insert(), kSuccess);
   EXPECT_EQ(notes.Get(kSerial), 7);
-  ASSERT_EQ(notes.Read(), kSuccess);
   ASSERT_EQ(notes->GetBookmark(bookmark), kSuccess);
   EXPECT_THAT(front.Trips(), ElementsAre(0x331));
   ASSERT_EQ(notes.Set(kValue, 1).Modify(), kSuccess);

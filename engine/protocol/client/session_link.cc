@@ -165,11 +165,13 @@ void SessionLink::RemoveContext(const Target& context) {
   });
 }
 
-bool SessionLink::Peek(const Target& target, const MessageRef& message) const {
+bool SessionLink::Take(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
   const std::lock_guard lock(mutex_);
-  return !in_advance_.empty() && in_advance_.front().Answers(request) &&
-         Read(in_advance_.front().answer, *request.form, message) == kSuccess;
+  if (in_advance_.empty() || !in_advance_.front().Answers(request)) return false;
+  const Answer answer = std::move(in_advance_.front().answer);
+  in_advance_.pop_front();
+  return Read(answer, *request.form, message) == kSuccess;
 }
 
 void SessionLink::Tell(const Target& target, const MessageRef& message) {

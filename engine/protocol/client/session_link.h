@@ -46,9 +46,9 @@ class SessionLink final : public InxSessionRequests {
   ErrorCode AskUntilHeard(const Target& target, const message::MessageRef& message);
   // Like AskBeside, for the message that ends the call of the session.
   ErrorCode Cancel(const Target& target, const message::MessageRef& message);
-  // Reads the answer that the server has sent in advance for this request, but leaves it there for
-  // the request itself. Returns false if there is none.
-  [[nodiscard]] bool Peek(const Target& target, const message::MessageRef& message) const;
+  // Reads the answer that the server has sent in advance for this request, and drops it. Returns
+  // false if there is none.
+  [[nodiscard]] bool Take(const Target& target, const message::MessageRef& message);
 
   // For messages whose answer doesn't matter, such as the end of an object. Once one of them hasn't
   // reached the server, that one and further ones wait for the session's next request. Otherwise a

@@ -142,6 +142,16 @@ TEST_P(CursorOfAnyEngine, AModifyOverwritesOnlyWhatItsUserHasSeen) {
   EXPECT_EQ(notes.All(kValue), Numbers({1, 7, 9, 1, 2, 0, 0}));
 }
 
+TEST_P(CursorOfAnyEngine, AReadBehindASaveShowsWhatOthersHaveStoredSince) {
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(notes.Find(2), kSuccess);
+  ASSERT_EQ(notes.Set(kValue, 7).Modify(), kSuccess);
+  ASSERT_EQ(other.Find(2), kSuccess);
+  ASSERT_EQ(other.Set(kValue, 8).Modify(), kSuccess);
+  ASSERT_EQ(notes.Read(), kSuccess);
+  EXPECT_EQ(notes.Get(kValue), 8);
+}
+
 TEST_P(CursorOfAnyEngine, ANewRecordInThePlaceOfADeletedOneIsNotTakenForIt) {
   const auto elsewhere = Connect();
   Client other(*elsewhere, "Notes");
