@@ -76,6 +76,27 @@ TEST_F(RemoteCursorTest, AnAnswerInAdvanceServesOnlyTheVeryRequestThatFollows) {
   EXPECT_THAT(front.Trips(), ElementsAre(0x376));
 }
 
+TEST_F(RemoteCursorTest, AnInsertHandsBackTheRecordAlsoIfTheResultDoesNotShowIt) {
+  std::shared_ptr<TnxAbstractCursor> result;
+  TnxStatementExecDirectPhase phase{};
+  nxCheckErrorCode(far.Database().StatementExecDirect(
+      {.text = "SELECT Id, Value, Serial FROM Notes WHERE Value = 1", .open_mode = omReadWrite},
+      result, phase));
+  Client live(result);
+  ASSERT_EQ(live.New(7, 2).Insert(), kSuccess);
+  EXPECT_EQ(live.Get(kSerial), 7);
+}
+
+TEST_F(RemoteCursorTest, AnInsertHandsBackARecordOfZeros) {
+  // Eight columns fill the byte of their null flags.
+  Sql("CREATE TABLE absences (a INT DEFAULT 0, b INT DEFAULT 0, c INT DEFAULT 0, d INT DEFAULT 0,"
+      "e INT DEFAULT 0, f INT DEFAULT 0, g INT DEFAULT 0, h INT DEFAULT 0)");
+  Client absences(far.Database(), "absences");
+  absences->Description()->FieldsDescriptor().InitRecord(absences.record.data());
+  ASSERT_EQ(absences.Insert(), kSuccess);
+  EXPECT_EQ(absences.Get(0), 0);
+}
+
 TEST_F(RemoteCursorTest, WhatTheClientKnowsCostsNoTrip) {
   std::vector<std::byte> a = Bookmark(), b = Bookmark();
   ASSERT_EQ(notes.Next(), kSuccess);

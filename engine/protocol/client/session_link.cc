@@ -169,8 +169,11 @@ bool SessionLink::Take(const Target& target, const MessageRef& message) {
   const Asked request = Write(target, message);
   const std::lock_guard lock(mutex_);
   if (in_advance_.empty() || !in_advance_.front().Answers(request)) return false;
-  const Answer answer = std::move(in_advance_.front().answer);
+  Answer answer = std::move(in_advance_.front().answer);
   in_advance_.pop_front();
+  const auto is_zero = [](std::byte byte) { return byte == std::byte{0}; };
+  if (answer.code != kSuccess && std::ranges::all_of(answer.body.Memory(), is_zero)) return false;
+  answer.code = kSuccess;
   return Read(answer, *request.form, message) == kSuccess;
 }
 

@@ -104,15 +104,17 @@ struct RecordGetForKey : RecordRead {
 // Changing one record
 
 // The server sends the record as it is stored now and its bookmark along, as the answers to a
-// RecordGet and a GetBookmark.
+// RecordGet and a GetBookmark. If the cursor doesn't show the record, the RecordGet is refused, but
+// its answer has the record all the same.
 struct RecordWrite {
   Bytes record{};
   uint16_t bookmark_size = 0;
+  TnxMemoryStream stored{};  // as the engine has handed it back; only in the server
 
   void Ahead(bool failed, MessageRef::Follow follow) const {
     if (failed) return;
-    follow(
-        RecordGet{{TnxLockType::nxltNoLock, static_cast<uint16_t>(record.size()), bookmark_size}});
+    follow(RecordGet{
+        {TnxLockType::nxltNoLock, static_cast<uint16_t>(record.size()), bookmark_size, stored}});
     follow(GetBookmark{bookmark_size});
   }
 

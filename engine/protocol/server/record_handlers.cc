@@ -11,7 +11,7 @@ namespace {
 using enum ErrorCode;
 using Cursor = TnxAbstractCursor;
 
-// Makes room for a record that the engine writes, filled with zeros.
+// Makes room for what the engine writes. New room is filled with zeros.
 MutableBytes Room(TnxMemoryStream& stream, uint32_t size) {
   stream.SetSize(size);
   return stream.Memory();
@@ -59,12 +59,12 @@ void AddRecordHandlers(Dispatcher& d) {
   });
 
   d.Add(+[](Cursor& c, RecordInsert& m) {
-    std::vector record(m.record.begin(), m.record.end());
-    return c.RecordInsert(m.lock, record);
+    m.stored.Write(m.record);
+    return c.RecordInsert(m.lock, m.stored.Memory());
   });
   d.Add(+[](Cursor& c, RecordModify& m) {
-    std::vector record(m.record.begin(), m.record.end());
-    return c.RecordModify(record, m.release_lock);
+    m.stored.Write(m.record);
+    return c.RecordModify(m.stored.Memory(), m.release_lock);
   });
   d.Add(+[](Cursor& c, RecordDelete& m) { return c.RecordDelete(Room(m.record, m.record_size)); });
 
