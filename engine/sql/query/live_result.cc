@@ -121,10 +121,10 @@ class TnxSqlLiveCursorMappingHandler final : public TnxBaseMappingHandler {
   explicit TnxSqlLiveCursorMappingHandler(std::unique_ptr<LiveRow> row)
       : row_(std::move(row)), shown_as_(row_->Table().Fields().size(), -1) {}
 
-  void Show(const TnxSqlFieldProxy& column, bool hidden) {
+  void Show(const TnxSqlFieldProxy& column, std::string_view name, bool hidden) {
     const TnxFieldDescriptor& source = column.Descriptor();
     TnxFieldDescriptor& field = mhDictionary->FieldsDescriptor().AddField(
-        source.Name(), source.fdDesc,
+        name, source.fdDesc,
         {source.FieldType(), source.Units(), source.DecPl(), source.Required()});
     field.Assign(source);
     field.fdNoClientAccess = hidden;
@@ -206,16 +206,16 @@ std::shared_ptr<TnxServerBaseCursor> CreateLiveMapping(TnxSqlContext& run,
   for (LiveColumn& column : columns) {
     if (column.expression != nullptr) {
       handler->Calculate(run, std::move(column.definition), std::move(column.expression));
-    } else if (const TnxSqlFieldProxy* field = rows.FieldByName(column.definition.name)) {
-      handler->Show(*field, field->GetNoClientAccess());
     } else {
-      RaiseUnknownColumn(column.definition.name);
+      const TnxSqlFieldProxy& field = rows.GetField(column.field);
+      handler->Show(field, nxMakeValidIdentifier(column.definition.name),
+                    field.GetNoClientAccess());
     }
   }
   if (const IndexInfo* index = rows.ActiveIndex()) {
     for (const TnxSqlIndexSegmentInfo& segment : index->segments) {
       if (handler->MapFieldFromSource(segment.field) < 0)
-        handler->Show(rows.GetField(segment.field), true);
+        handler->Show(rows.GetField(segment.field), rows.GetField(segment.field).GetName(), true);
     }
   }
   return TnxAbstractServerObject::Make<TnxServerMappingCursor>(cursor, std::move(handler));

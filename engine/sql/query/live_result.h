@@ -11,10 +11,11 @@ namespace nx {
 class TnxServerBaseCursor;
 class TnxSqlTableProxy;
 
-// A column of a live result: the table's column of that name, or one that is calculated.
+// A column of a live result: one of the table's, maybe under another name, or a calculated one.
 struct LiveColumn {
   TnxSqlColumnDef definition;  // but for its name, only calculated columns need it
   std::unique_ptr<TnxSqlExprNode> expression = nullptr;  // null for one of the table's
+  int32_t field = -1;                                    // the number of that one
 };
 
 // Makes a cursor that shows the table's rows through these columns and writes changes to the table.

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -42,6 +43,29 @@ TEST_F(LiveResultTest, WritesThroughAndKeepsItsKeyHidden) {
   EXPECT_EQ(live.Set(0, 3).Modify(), kSuccess);
   EXPECT_EQ(live.Next(), kEndOfTable);
   EXPECT_EQ(Sql("SELECT id, grade FROM pupils ORDER BY id"), "1,2; 2,3");
+}
+
+TEST_F(LiveResultTest, WritesARenamedColumnThroughOnce) {
+  Sql("CREATE TABLE pupils (id INT PRIMARY KEY, grade INT CHECK (grade < 6));"
+      "INSERT INTO pupils VALUES (1, 1)");
+  const struct {
+    std::string_view columns;
+    int32_t changed;
+    std::string_view stored;
+  } cases[] = {
+      {"grade AS mark, grade AS again", 0, "1,2"},
+      {"grade AS mark, id AS number", 1, "2,1"},
+      {"grade AS mark, grade", 0, "1,1"},
+      {"grade AS mark, grade", 1, "1,2"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Client live = Open(fmt::format("SELECT {} FROM pupils", c.columns));
+    ASSERT_EQ(live.Next(), kSuccess);
+    EXPECT_EQ(live.Set(c.changed, 2).Modify(), kSuccess);
+    EXPECT_EQ(Sql("SELECT id, grade FROM pupils"), c.stored);
+    Sql("UPDATE pupils SET id = 1, grade = 1");
+  }
 }
 
 TEST_F(LiveResultTest, HasTheValuesOfItsParameters) {

@@ -119,11 +119,23 @@ class LiveSelect {
     return nullptr;
   }
 
+  // Changes of a calculated column aren't stored. So of the columns that show "name", one takes the
+  // changes: "name" itself, else the first. "name AS pupil" is calculated only beside that one.
   bool ListColumns() {
-    for (const Column& column : bound_.Columns().All().first(bound_.Columns().VisibleCount())) {
+    const auto columns = bound_.Columns().All().first(bound_.Columns().VisibleCount());
+    for (const Column& column : columns) {
       const TnxSqlFieldProxy* field = column.source.field;
-      if (field != nullptr && EqualIgnoringAsciiCase(field->GetName(), column.name)) {
-        columns_.push_back({{std::string(field->GetName())}});
+      const auto shows_field = [&](const Column& any) { return any.source.field == field; };
+      const auto has_its_name = [&](const Column& any) {
+        return shows_field(any) && EqualIgnoringAsciiCase(field->GetName(), any.name);
+      };
+      if (field != nullptr && has_its_name(column)) {
+        columns_.push_back({{std::string(field->GetName())}, nullptr, field->Number()});
+        continue;
+      }
+      if (field != nullptr && !field->IsBlob() && std::ranges::none_of(columns, has_its_name) &&
+          &column == &*std::ranges::find_if(columns, shows_field)) {
+        columns_.push_back({{column.name}, nullptr, field->Number()});
         continue;
       }
       std::unique_ptr<TnxSqlSimpleExpression> expression =
