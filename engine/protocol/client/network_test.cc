@@ -21,6 +21,7 @@
 #include "engine/protocol/transport/login_key_testing.h"
 #include "engine/server/crowd_testing.h"
 #include "engine/server/register_classes.h"
+#include "engine/server/table/waiting_testing.h"
 #include "engine/sql/host/embedded_engine.h"
 
 namespace nx {
@@ -109,6 +110,29 @@ TEST(NetworkThreadsTest, ManySessionsQueryAtOnce) {
                 kSuccess);
     });
   }
+}
+
+// This server has no memory for two films at once. Both are for a table that one client has locked.
+TEST(NetworkThreadsTest, WhoHasATableStoresAFilmBesideThoseThatWaitForIt) {
+  EmbeddedEngine embedded([](TnxServerEngine& server, auto&) { server.SetMaxRAM(10); });
+  const NetworkServer network(embedded.Server(), {.port = 0, .any_folder = true});
+  NetworkEngine engine(fmt::format("127.0.0.1:{}", network.Port()));
+  const Connection first(engine.Server(), "#memory", 60'000);
+  const Connection second(engine.Server(), "#memory", 10'000);
+  const std::vector<std::byte> film(2'000'000);
+  const auto store = [&](const Connection& client) {
+    return CodeOf([&] {
+      Query::RunOnce(client.Database(), "INSERT INTO films VALUES (?)",
+                     {{Variant(Bytes(film)), TnxFieldType::nxtBlob}});
+    });
+  };
+  Query::RunOnce(first.Database(), "CREATE TABLE films (film BLOB)");
+  Query::RunOnce(first.Database(), "START TRANSACTION");
+  ASSERT_EQ(store(first), kSuccess);
+  auto waited = StartWaiting([&] { return store(second); });
+  EXPECT_EQ(store(first), kSuccess);
+  Query::RunOnce(first.Database(), "COMMIT");
+  EXPECT_EQ(waited.get(), kSuccess);
 }
 
 TEST(NetworkThreadsTest, ACancelEndsACallThatWaitsAtTheServer) {

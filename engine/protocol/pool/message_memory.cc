@@ -41,7 +41,8 @@ class MessageMemory::Taken {
   std::shared_ptr<void> memory_;
 };
 
-MessageMemory::Hold MessageMemory::Take(uint64_t bytes, FunctionRef<bool()> given_up) {
+MessageMemory::Hold MessageMemory::Take(TnxSessionID session, uint64_t bytes,
+                                        FunctionRef<bool()> given_up) {
   TnxBaseCommandHandler* const handler = transport_.CommandHandler();
   const Ticks deadline = NowTicks() + kLongestWait;
   std::unique_lock lock(mutex_);
@@ -60,7 +61,7 @@ MessageMemory::Hold MessageMemory::Take(uint64_t bytes, FunctionRef<bool()> give
     lock.unlock();  // neither the engine nor the system is asked under a lock
     if (may_take) {
       std::optional<std::shared_ptr<void>> memory =
-          handler == nullptr ? nullptr : handler->TakeMemory(bytes, alone);
+          handler == nullptr ? nullptr : handler->TakeMemory(session, bytes, alone);
       if (memory) return std::make_shared<Taken>(*this, std::move(*memory));
       if (alone) return nullptr;
     }

@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "engine/base/function_ref.h"
+#include "engine/base/service/login.h"
 #include "engine/base/thread/thread_context.h"
 
 namespace nx {
@@ -25,9 +26,9 @@ class MessageMemory {
 
   // What a message has taken, until the last copy ends.
   using Hold = std::shared_ptr<void>;
-  // Waits until there is so much memory. Null if there never will be, when the caller has given up,
-  // and after five minutes.
-  Hold Take(uint64_t bytes, FunctionRef<bool()> given_up);
+  // Waits until there is so much memory for a message of the session. Null if there never will be,
+  // when the caller has given up, and after five minutes.
+  Hold Take(TnxSessionID session, uint64_t bytes, FunctionRef<bool()> given_up);
 
  private:
   class Taken;

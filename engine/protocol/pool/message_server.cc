@@ -51,7 +51,7 @@ class MessageServer::Request final : public RequestContext {
     return {&pooled_, message_.header.SessionID};
   }
   bool TakeMemory(uint64_t bytes) override {
-    memory_ = pooled_.TakeMemory(*message_.connection, bytes);
+    memory_ = pooled_.TakeMemory(*message_.connection, message_.header.SessionID, bytes);
     return memory_ != nullptr;
   }
 

@@ -377,12 +377,16 @@ void TnxBasePooledTransport::Serve(std::shared_ptr<TnxBaseConnection> connection
 }
 
 MessageMemory::Hold TnxBasePooledTransport::TakeMemory(TnxBaseConnection& connection,
-                                                       uint64_t bytes) {
+                                                       Handle session, uint64_t bytes) {
   // Heartbeats may have to wait behind the message.
   std::optional<TnxBaseRemoteTransport::Working> working;
   if (connection.remote_transport != nullptr) working.emplace(*connection.remote_transport);
-  return message_memory_.Take(
-      bytes, [&] { return connection.channel.IsShutDown() || connection.channel.HasHungUp(); });
+  TnxSessionID engine_session = 0;
+  if (const auto found = Registrations::FindSession(connection.remote_transport, session))
+    engine_session = found->EngineSession();
+  return message_memory_.Take(engine_session, bytes, [&] {
+    return connection.channel.IsShutDown() || connection.channel.HasHungUp();
+  });
 }
 
 void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnection>& connection) {
@@ -392,8 +396,8 @@ void TnxBasePooledTransport::ServeConnection(const std::shared_ptr<TnxBaseConnec
     Bytes rest;
     bool refused = false;
     MessageMemory::Hold memory;  // of the message that is being served
-    const auto admit = [&](uint32_t length) {
-      memory = TakeMemory(*connection, uint64_t{length} * kCopies);
+    const auto admit = [&](const TnxMessageHeader& of) {
+      memory = TakeMemory(*connection, of.SessionID, uint64_t{of.TotalLength} * kCopies);
       refused = memory == nullptr;
       LimitSilence(connection->channel.GetSocket(), refused ? kNoLimit : kLongestSilence);
       return !refused;

@@ -136,8 +136,9 @@ class TnxBasePooledTransport : public TnxBaseTransport {
   // Throws kCommunicationLost when none of that kind comes.
   static Received ReceiveAnswer(TnxBaseConnection& connection, TnxMessageKind kind);
 
-  // Waits for memory. Null if there is none, or nobody at the other end any more.
-  MessageMemory::Hold TakeMemory(TnxBaseConnection& connection, uint64_t bytes);
+  // Waits for memory for a message of the session. Null if there is none, or nobody at the other
+  // end any more.
+  MessageMemory::Hold TakeMemory(TnxBaseConnection& connection, Handle session, uint64_t bytes);
   void ServeConnection(const std::shared_ptr<TnxBaseConnection>& connection);
   void StartCallbackThread();
   void Heartbeat();

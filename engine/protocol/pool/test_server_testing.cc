@@ -79,7 +79,8 @@ std::optional<Answer> TestHandler::ProcessMessage(const TnxDataMessage& message)
   return answer;
 }
 
-std::optional<std::shared_ptr<void>> TestHandler::TakeMemory(uint64_t bytes, bool /*alone*/) {
+std::optional<std::shared_ptr<void>> TestHandler::TakeMemory(TnxSessionID /*session*/,
+                                                             uint64_t bytes, bool /*alone*/) {
   const std::lock_guard lock(mutex_);
   if (bytes > memory_) {
     lacked_memory_ = true;

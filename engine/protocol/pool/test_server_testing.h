@@ -38,7 +38,8 @@ class TestHandler final : public TnxBaseCommandHandler {
   ErrorCode RemoveSession(TnxBaseTransport& transport, TnxSessionID session) override;
   void SessionFailed(TnxBaseTransport& transport, TnxSessionID session) override;
   std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override;
-  std::optional<std::shared_ptr<void>> TakeMemory(uint64_t bytes, bool alone) override;
+  std::optional<std::shared_ptr<void>> TakeMemory(TnxSessionID session, uint64_t bytes,
+                                                  bool alone) override;
 
   // For messages on their way; without a limit at first.
   void SetMemory(uint64_t bytes) { memory_ = bytes; }

@@ -9,6 +9,7 @@
 #include "engine/server/session/known_folders.h"
 #include "engine/server/session/server_engine.h"
 #include "engine/server/session/server_session.h"
+#include "engine/server/table/lock_wait.h"
 #include "engine/storage/cache/memory_share.h"
 #include "engine/storage/file/buffer_manager.h"
 
@@ -16,6 +17,20 @@ namespace nx {
 
 using enum ErrorCode;
 using message::RequestLog;
+
+namespace {
+
+// Bytes that messages have taken beyond their share, since their sessions keep others waiting. Those
+// others may have the whole share, and keep it until the sessions give up their locks.
+std::atomic<uint64_t> beyond_share = 0;
+
+bool KeepsOthersWaiting(TnxSessionID id) {
+  std::shared_ptr<TnxAbstractSession> session;
+  return TnxAbstractSession::LookupByID(id, session) == kSuccess &&
+         LockWait::AnyoneWaitsFor(*session);
+}
+
+}  // namespace
 
 TnxServerCommandHandler::TnxServerCommandHandler() {
   RegisterRemoting();
@@ -118,16 +133,23 @@ std::optional<Answer> TnxServerCommandHandler::ProcessMessage(const TnxDataMessa
   return answer ? std::move(answer) : TnxBaseCommandHandler::ProcessMessage(message);
 }
 
-std::optional<std::shared_ptr<void>> TnxServerCommandHandler::TakeMemory(uint64_t bytes,
+std::optional<std::shared_ptr<void>> TnxServerCommandHandler::TakeMemory(TnxSessionID session,
+                                                                         uint64_t bytes,
                                                                          bool alone) {
   auto* const here = dynamic_cast<TnxServerEngine*>(engine_.load());
   if (here == nullptr) return nullptr;
   TnxBufferManager& manager = here->BufferManager();
   auto share = std::make_shared<MemoryShare>(manager.Cache());
   if (share->Reserve(bytes)) return share;
+  if (!alone && !KeepsOthersWaiting(session)) return std::nullopt;
   // The other half is left to queries that begin meanwhile.
-  if (alone && bytes <= manager.AvailableRAM() / 2) return nullptr;
-  return std::nullopt;
+  const uint64_t most = manager.AvailableRAM() / 2;
+  if (bytes > most) return std::nullopt;
+  if (alone) return nullptr;
+  const bool too_much = (beyond_share += bytes) > most;
+  std::shared_ptr<void> taken(nullptr, [bytes](void*) { beyond_share -= bytes; });
+  if (too_much) return std::nullopt;
+  return taken;
 }
 
 Guid TnxServerCommandHandler::GetServerGuid() const {

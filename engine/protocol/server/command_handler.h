@@ -36,8 +36,10 @@ class TnxServerCommandHandler final : public TnxBaseCommandHandler {
   ErrorCode RemoveSession(TnxBaseTransport& transport, TnxSessionID session) override;
   void SessionFailed(TnxBaseTransport& transport, TnxSessionID session) override;
   std::optional<Answer> ProcessMessage(const TnxDataMessage& message) override;
-  // Counts the memory as queries do theirs. A message that is alone may have more.
-  [[nodiscard]] std::optional<std::shared_ptr<void>> TakeMemory(uint64_t bytes,
+  // Counts the memory as queries do theirs. A message that is alone may have more, and so may those
+  // whose sessions keep others waiting.
+  [[nodiscard]] std::optional<std::shared_ptr<void>> TakeMemory(TnxSessionID session,
+                                                                uint64_t bytes,
                                                                 bool alone) override;
   [[nodiscard]] Guid GetServerGuid() const override;
   [[nodiscard]] std::string GetServerName() const override;

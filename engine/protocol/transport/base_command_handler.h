@@ -39,9 +39,10 @@ class TnxBaseCommandHandler : public TnxStateComponent {
   // until one has served the message.
   virtual std::optional<Answer> ProcessMessage(const TnxDataMessage& message);
 
-  // Memory for a message on its way, counted until the returned object ends; null where nobody
-  // counts. Nothing if there isn't so much. `alone`: no other message has taken any.
-  [[nodiscard]] virtual std::optional<std::shared_ptr<void>> TakeMemory(uint64_t /*bytes*/,
+  // Memory for a message of the session on its way, counted until the returned object ends; null
+  // where nobody counts. Nothing if there isn't so much. `alone`: no other message has taken any.
+  [[nodiscard]] virtual std::optional<std::shared_ptr<void>> TakeMemory(TnxSessionID /*session*/,
+                                                                        uint64_t /*bytes*/,
                                                                         bool /*alone*/) {
     return nullptr;
   }

@@ -75,7 +75,7 @@ void MessageChannel::SendWithNext(TnxMessageHeader header, Bytes body) {
 }
 
 bool MessageChannel::Receive(TnxMessageHeader& header, Bytes& rest) {
-  return Receive(header, rest, [](uint32_t) { return true; });
+  return Receive(header, rest, [](const TnxMessageHeader&) { return true; });
 }
 
 bool MessageChannel::Receive(TnxMessageHeader& header, Bytes& rest, Admission admit) {
@@ -106,9 +106,10 @@ bool MessageChannel::ReceiveStream(Admission admit) {
     if (filled_ > message_) RefuseMessage();
     return false;
   }
-  const uint32_t length = TnxMessageHeader::Load(Bytes(At(message_), kHeaderLength)).TotalLength;
+  const TnxMessageHeader header = TnxMessageHeader::Load(Bytes(At(message_), kHeaderLength));
+  const uint32_t length = header.TotalLength;
   if (length < kHeaderLength || length > longest_) RefuseMessage();
-  if (length > kBlockLength && !admit(length)) {
+  if (length > kBlockLength && !admit(header)) {
     Drop(length - (filled_ - message_));
     return true;
   }
@@ -170,7 +171,7 @@ bool MessageChannel::ReceiveParts(Admission admit) {
   if (length < kHeaderLength || length > longest_ || header.PartCount != PartCountOf(length) ||
       first != std::min(length, kPartLength))
     RefuseMessage();
-  if (length > kBlockLength && !admit(header.TotalLength)) {
+  if (length > kBlockLength && !admit(header)) {
     Drop(length - first);
     return true;
   }

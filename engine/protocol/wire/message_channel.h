@@ -40,9 +40,9 @@ class MessageChannel {
   // next call and Release. False when the peer has left or the channel was shut down. Throws when
   // the peer breaks the rules or leaves within a message.
   [[nodiscard]] bool Receive(TnxMessageHeader& header, Bytes& rest);
-  // The same. Before a message that is longer than a block takes memory, `admit` gets its length.
+  // The same. Before a message that is longer than a block takes memory, `admit` gets its header.
   // If that returns false, only the header is kept.
-  using Admission = FunctionRef<bool(uint32_t length)>;
+  using Admission = FunctionRef<bool(const TnxMessageHeader& header)>;
   [[nodiscard]] bool Receive(TnxMessageHeader& header, Bytes& rest, Admission admit);
   // Forgets the last message, and gives back what memory it took beyond a block.
   void Release();

@@ -133,8 +133,8 @@ TEST(MessageChannel, KeepsOnlyTheHeaderOfALongMessageThatIsntAdmitted) {
     TnxMessageHeader header;
     Bytes rest;
     std::vector<uint32_t> asked;
-    const auto refuse = [&](uint32_t length) {
-      asked.push_back(length);
+    const auto refuse = [&](const TnxMessageHeader& of) {
+      asked.push_back(of.TotalLength);
       return false;
     };
     ASSERT_TRUE(ends.channel.Receive(header, rest, refuse));

@@ -76,6 +76,10 @@ class LockWait::Threads {
     const std::lock_guard lock(mutex_);
     waits_.erase(wait.thread_);
   }
+  bool AnyoneWaitsFor(const TnxAbstractSession& session) {
+    const std::lock_guard lock(mutex_);
+    return AnyWaitsFor(&session);
+  }
 
  private:
   struct Waiting {
@@ -92,15 +96,17 @@ class LockWait::Threads {
   }
 
   // Both with mutex_ held.
-  [[nodiscard]] bool AnyWaitsFor(const void* thread) const {
+  // For what a thread or a session has locked.
+  [[nodiscard]] bool AnyWaitsFor(const void* whom) const {
     return std::ranges::any_of(waits_, [&](const auto& of_thread) {
       const LockWait& waiting = *of_thread.second.wait;
       if (IsCourtesy(waiting)) return false;
       const std::unique_lock line = waiting.LockLine();
       bool found = false;
       if (!waiting.answered_ && !waiting.refused_) {
-        waiting.ForEachInTheWay(
-            [&](const LockHolder& holder) { found |= ThreadInside(holder) == thread; });
+        waiting.ForEachInTheWay([&](const LockHolder& holder) {
+          found |= ThreadInside(holder) == whom || holder.session == whom;
+        });
       }
       return found;
     });
@@ -165,6 +171,10 @@ uint64_t LockWait::Begun() { return begun; }
 uint64_t LockWait::CirclesMet() { return circles_met; }
 
 void LockWait::CountCircle() { ++circles_met; }
+
+bool LockWait::AnyoneWaitsFor(const TnxAbstractSession& session) {
+  return Threads::Instance().AnyoneWaitsFor(session);
+}
 
 // Returns true for a request that was granted, even if the deadline has passed meanwhile.
 bool LockWait::Wait(std::unique_lock<std::mutex>& lock) {

@@ -67,6 +67,8 @@ class LockWait {
   static uint64_t CirclesMet();
   // Counts a deadlock that a line has found by itself.
   static void CountCircle();
+  // Whether a thread waits for what the session has locked. Looks at all waiting threads.
+  static bool AnyoneWaitsFor(const TnxAbstractSession& session);
 
   // Called with the mutex of the line, which is free during the wait. Returns false after the
   // deadline or a cancel, or when there is a deadlock. Then the caller leaves the line.
