@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <iterator>
 #include <latch>
 #include <memory>
@@ -37,7 +38,7 @@ using testing::ElementsAre;
 
 // Runs `change` as a whole or not at all. After a deadlock with others it runs again.
 void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void()>& change) {
-  constexpr int kAttempts = 10;
+  constexpr int kAttempts = 45;
   for (int attempt = 1;; ++attempt) {
     try {
       nx::Query::RunOnce(database, "START TRANSACTION");
@@ -49,6 +50,8 @@ void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void(
       const auto* refusal = dynamic_cast<const nx::EnxBaseException*>(&error);
       const bool deadlock = refusal != nullptr && refusal->Code() == nx::ErrorCode::kDeadlock;
       if (!deadlock || attempt == kAttempts) throw;
+      // Whoever stays away for two seconds loses his turn.
+      std::this_thread::sleep_for(std::chrono::milliseconds(std::min(200 * attempt, 1500)));
     }
   }
 }
@@ -250,6 +253,25 @@ TEST_F(EmbeddingGuide, RepeatsATransactionWhenAnotherIsInTheWay) {
   }
   EXPECT_THAT(Ask("SELECT n FROM a UNION ALL SELECT n FROM b"), ElementsAre("2", "2"));
   EXPECT_GT(attempts, 2);
+}
+
+// Both read before they write. Without pauses, their attempts are over within a second.
+TEST_F(EmbeddingGuide, RepeatsATransactionUntilALongReportIsOver) {
+  Ask("CREATE TABLE t (n INT); INSERT INTO t VALUES (0); START TRANSACTION; SELECT n FROM t");
+  const auto count = [&] {
+    const nx::Connection own(engine.Server(), folder, 8'000);
+    RunTransaction(own.Database(), [&] {
+      nx::Query::RunOnce(own.Database(), "SELECT n FROM t");
+      nx::Query::RunOnce(own.Database(), "UPDATE t SET n = n + 1");
+    });
+  };
+  auto one = std::async(std::launch::async, count);
+  auto other = std::async(std::launch::async, count);
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  Ask("COMMIT");
+  one.get();
+  other.get();
+  EXPECT_THAT(Ask("SELECT n FROM t"), ElementsAre("2"));
 }
 
 TEST_F(EmbeddingGuide, GivesATransactionUpAfterACancelOrItsTime) {
