@@ -189,6 +189,52 @@ TEST_P(CursorOfAnyEngine, ANewRecordInThePlaceOfADeletedOneIsNotTakenForIt) {
   }
 }
 
+TEST_P(CursorOfAnyEngine, ABookmarkOfADeletedRecordGivesNoRightToTheOneInItsPlace) {
+  Client other(*Connect(), "Notes");
+  for (const int32_t index : {-1, 0}) {
+    ASSERT_EQ(notes->SwitchToIndex("", index, false), kSuccess);
+    std::vector<std::byte> bookmark(index < 0 ? kBookmarkHeader
+                                              : notes->Description()->BookmarkSize(index));
+    const auto leave_and_return = [&] {
+      nxCheckErrorCode(notes->SetToEnd());
+      nxCheckErrorCode(notes.Prior());
+      nxCheckErrorCode(notes->SetToBookmark(bookmark));
+    };
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(notes.Next(), kSuccess);
+    ASSERT_EQ(notes->GetBookmark(bookmark), kSuccess);
+    ASSERT_EQ(other.Find(notes.Get()), kSuccess);
+    ASSERT_EQ(other->RecordDelete({}), kSuccess);
+    ASSERT_EQ(other.New(notes.Get(), 9).Insert(), kSuccess);
+    leave_and_return();
+    EXPECT_EQ(notes->RecordDelete({}), kRecordChangedByOther);
+
+    // Who has read the new record may change it.
+    if (index < 0) {
+      ASSERT_EQ(notes.Read(), kSuccess);
+    } else {
+      TnxMemoryStream batch;
+      ASSERT_EQ(notes->SetToBegin(), kSuccess);
+      ASSERT_EQ(notes->RecordGetBatch(INT32_MAX, {}, batch, 0, true), kSuccess);
+    }
+    leave_and_return();
+    EXPECT_EQ(notes->RecordDelete({}), kSuccess);
+  }
+}
+
+TEST_P(CursorOfAnyEngine, ARecordReadInABatchIsNotMissingWhatARollbackHasUndone) {
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  ASSERT_EQ(notes.New(7).SetNote(u"undone").Insert(), kSuccess);
+  ASSERT_EQ(database->TransactionRollback(), kSuccess);
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(other.New(0).SetNote(u"theirs").Insert(), kSuccess);
+  TnxMemoryStream batch;
+  ASSERT_EQ(notes->SetToBegin(), kSuccess);
+  ASSERT_EQ(notes->RecordGetBatch(INT32_MAX, {}, batch, 1, true), kSuccess);
+  const auto read = batch.Memory().subspan(record_batch::kEntries + record_batch::kLengthSize);
+  std::ranges::copy(read.first(notes.record.size()), notes.record.begin());
+  EXPECT_EQ(notes.Set(kValue, 5).Modify(), kSuccess);
+}
+
 TEST_P(CursorOfAnyEngine, ARefusedKeyLeavesTheTransactionUsableButAFailedValidationDoesNot) {
   ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
   ASSERT_EQ(notes.Find(2), kSuccess);

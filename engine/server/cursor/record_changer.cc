@@ -113,9 +113,18 @@ ErrorCode RecordChanger::LockCurrent() {
 
 ErrorCode RecordChanger::ReadStored(std::byte* record) {
   const ErrorCode error = cursor_.ReadCurrent(&Transaction(), record);
-  const auto [ref, at] = cursor_.seen_;
-  if (IsError(error) || ref != Path().RefNr()) return error;
-  return table_.Root().Arrivals().Replaced(ref, at) ? ErrorCode::kRecordChangedByOther : error;
+  if (IsError(error)) return error;
+  const RefNr ref = Path().RefNr();
+  const NewRecords& arrivals = table_.Root().Arrivals();
+  bool replaced = false;
+  if (cursor_.seen_.ref == ref) {
+    replaced = arrivals.Replaced(ref, cursor_.seen_.at);
+  } else if (!cursor_.seen_before_.empty() && cursor_.SeenBefore(ref).ref == ref) {
+    // A bookmark has led back here. It stays good when more records were added than are remembered.
+    arrivals.ForEachSince(cursor_.SeenBefore(ref).at,
+                          [&](RefNr added) { replaced |= added == ref; });
+  }
+  return replaced ? ErrorCode::kRecordChangedByOther : error;
 }
 
 ErrorCode RecordChanger::CheckVisible(const std::byte* record, RefNr ref) {
@@ -229,7 +238,7 @@ ErrorCode RecordChanger::Add(TnxLockType lock, std::byte* record, TnxBaseIndexPa
   if (!IsError(error) && lock != nxltNoLock) error = LockCurrent();
   if (IsError(error)) return error;
   if (lock != nxltNoLock) locked_new_ = ref;
-  if (path != nullptr) cursor_.seen_ = {ref, arrivals.Now()};
+  if (path != nullptr) cursor_.NoteSeen(ref, arrivals.Now());
   return Notify(Moment::kAfter, {eaRecordInsert, nullptr, record, ref}, lock, record);
 }
 

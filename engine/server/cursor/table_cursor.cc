@@ -282,6 +282,11 @@ ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
 }
 
 ErrorCode TnxServerTableCursor::sbcGetBookmark(MutableBytes bookmark) {
+  if (seen_before_.empty() && !IsResultSet()) {
+    constexpr size_t kMostSeen = 251;  // more than a screen has lines
+    seen_before_.resize(kMostSeen);
+    SeenBefore(seen_.ref) = seen_;
+  }
   return Position().path.GetBookmark(bookmark);
 }
 

@@ -338,11 +338,20 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   TnxBaseIndexPath spare_path_;  // for walks and changes, like scratch_
   std::vector<std::byte> scratch_;
 
-  // The record that was read or inserted last.
   struct Seen {
     RefNr ref = 0;
     NewRecords::Moment at = 0;
-  } seen_;
+  };
+  void NoteSeen(RefNr ref, NewRecords::Moment at) {
+    seen_ = {ref, at};
+    if (!seen_before_.empty()) SeenBefore(ref) = seen_;
+  }
+  Seen& SeenBefore(RefNr ref) {
+    return seen_before_[static_cast<uint64_t>(ref) % seen_before_.size()];
+  }
+  Seen seen_;  // the record that was read or inserted last
+  // Since the first bookmark was taken: earlier ones too, each in a place that its number gives.
+  std::vector<Seen> seen_before_;
   NewRecords::Moment read_at_ = 0;  // of the last Reading
   uint32_t reads_ = 0;
   int32_t peeks_ = 0;

@@ -157,7 +157,7 @@ ErrorCode TnxServerTableCursor::MoveAndLock(bool forward, TnxLockType lock, std:
 
 void TnxServerTableCursor::NoteRead(TnxLockType lock, const std::byte* record) {
   if (peeks_ == 0) {
-    seen_ = {position_.path.RefNr(), read_at_};
+    NoteSeen(position_.path.RefNr(), read_at_);
     ++reads_;
     blobs_.RecordRead(record);
   }
@@ -215,7 +215,7 @@ bool TnxServerTableCursor::stcRecordGetByRef(RefNr ref, TnxLockType lock, std::b
   const auto read = [&] {
     if (!content_->Read(Reading(*this, ContentUse::kOneRow).Transaction(), ref, record))
       return ErrorCode::kRecordDeleted;
-    seen_ = {ref, read_at_};
+    NoteSeen(ref, read_at_);
     blobs_.RecordRead(record);
     return Position().path.SetToRecord(record, ref);
   };

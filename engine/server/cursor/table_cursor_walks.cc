@@ -50,10 +50,11 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
   TnxBaseIndexPath& path = Position().path;
   spare_path_ = path;
   RefNr last = 0;
-  const auto note_last = [&](RecordBatch& batch) {
+  const auto take_and_note = [&](RecordBatch& batch) {
     const bool goes_on = take(batch);
+    for (const RefNr ref : batch.Refs()) NoteSeen(ref, read_at_);
+    for (const std::byte* const record : batch.Records()) blobs_.RecordRead(record);
     last = batch.Refs().back();
-    seen_ = {last, read_at_};
     // After a failure, the path gets its key from this record.
     if (path.IndexEngine() != nullptr)
       std::memcpy(Scratch(), batch.Records().back(), RecordLength());
@@ -61,7 +62,7 @@ bool TnxServerTableCursor::stcWalkOn(bool forward, RecordBatchTaker take) {
   };
   try {
     const Reading reading(*this);
-    return WalkFrom(path, reading.Transaction(), Selection(), forward, note_last);
+    return WalkFrom(path, reading.Transaction(), Selection(), forward, take_and_note);
   } catch (...) {
     std::swap(path, spare_path_);
     if (last != 0) (void)path.SetToRecord(Scratch(), last);
