@@ -48,6 +48,9 @@ CASES = [
     ("", "SELECT 1;\nEXECUTE IMMEDIATE 'SELEC 1';", 1, "1", "line 1 pos 7"),
     # Variables.
     ("", "DECLARE x INT;\nSET x = 5;\n\nSELECT x + 1;\n" + COUNT, 0, "6\n1", ""),
+    # Bytes, as another database reads them.
+    ("", "CREATE TABLE k (photo BLOB, mac BYTEARRAY(2)); INSERT INTO k VALUES (X'FF5C', X'0009'); SELECT * FROM k;", 0,
+     "\\\\xFF5C\t\\\\x0009", ""),
     # Letters.
     ("", "\ufeffSELECT 'č';", 0, "č", ""),
     ("--keep-going", "SELECT 1;\nINSERT INTO t VALUES (2);\nSELECT 'č';".encode("cp1250"), 1, "1",
@@ -83,6 +86,12 @@ CASES = [
      "DELETE FROM t;\nINSERT INTO d VALUES (1);\nCOMMIT;\n" + COUNT, 1, "1", "The transaction is undone"),
 ]
 
+# A row as each program prints it that the guide to SQL asks for a dump.
+DUMPS = {
+    "sqlite3": "INSERT INTO pupils VALUES(1,'0905123456 0911222333','2014-03-15','2024-09-02 08:30:00.123456',X'00ff');",
+    "pg_dump": "INSERT INTO public.pupils OVERRIDING SYSTEM VALUE VALUES (2, 'Оксана ''\\x00'' b', '2014-03-15', '2024-09-02 08:30:00.5+02', '\\x00ff');",
+}
+
 
 def run(*arguments, script=b"", output=subprocess.PIPE):
     done = subprocess.run([PROGRAM, "--tsv", *arguments], input=script, stdout=output,
@@ -95,6 +104,21 @@ def check(name, found, status, rows, error):
         return True
     print(f"{name}\n  gives {found}\n  in place of {(status, rows, error)}")
     return False
+
+
+def rows_of_dumps():
+    """What the guide's commands for dumps load."""
+    page = (pathlib.Path(__file__).parent.parent / "docs/guide/sql.md").read_text(encoding="utf-8")
+    [commands] = re.findall(r"(?s)```sh\n(load\(\) .*?)```", page)
+    with tempfile.TemporaryDirectory() as folder:
+        run(folder, script=b"CREATE TABLE pupils (id INT, name NVARCHAR(40), born DATE, seen TIMESTAMP, photo BLOB);")
+        for program, row in DUMPS.items():
+            path = pathlib.Path(folder, program)
+            path.write_text(f"#!/bin/sh\ncat <<'END'\n{row}\nEND\n", encoding="utf-8")
+            path.chmod(0o700)
+        commands = commands.replace("scripts/sql", PROGRAM).replace("/data/school", folder)
+        subprocess.run(f"PATH={folder}:$PATH\n{commands}", shell=True, timeout=60, check=True)
+        return run(folder, script=b"SELECT * FROM pupils;")
 
 
 def server_after_crash(folder, lost_table=""):
@@ -290,6 +314,9 @@ def main():
             text = script if isinstance(script, bytes) else script.replace("FOLDER", folder).encode()
             found = run(*options.split(), folder, script=text)
             passed &= check(repr(script), found, status, rows, error)
+    rows = ("1\t0905123456 0911222333\t2014-03-15\t2024-09-02 08:30:00.123\t\\\\x00FF\n"
+            "2\tОксана '\\\\x00' b\t2014-03-15\t2024-09-02 08:30:00.500\t\\\\x00FF")
+    passed &= check("dumps of other databases", rows_of_dumps(), 0, rows, "")
     with tempfile.TemporaryDirectory() as folder:
         passed &= check("a folder in place of a file", run(folder, folder), 1, "", "can't be read")
         if pathlib.Path("/dev/full").exists():
