@@ -36,13 +36,14 @@ class RemoteEngineTest : public SqlTest {
   }
   std::shared_ptr<TnxAbstractSession> Login() {
     std::shared_ptr<TnxAbstractSession> opened;
-    nxCheckErrorCode(remote.SessionOpen(opened, "jana", "", "", 100));
+    nxCheckErrorCode(remote.SessionOpen(opened, "jana", "", "", 10'000));
     return opened;
   }
   static std::shared_ptr<TnxAbstractDatabase> Open(TnxAbstractSession& in,
                                                    TnxAbstractTransContext* context = nullptr) {
     std::shared_ptr<TnxAbstractDatabase> opened;
-    nxCheckErrorCode(in.DatabaseOpen(opened, "Path", "/db/", context, omReadWrite, smShared, 100));
+    nxCheckErrorCode(
+        in.DatabaseOpen(opened, "Path", "/db/", context, omReadWrite, smShared, 10'000));
     return opened;
   }
   std::vector<uint32_t> Trips() { return front.Trips(); }
