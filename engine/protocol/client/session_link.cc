@@ -81,7 +81,7 @@ ErrorCode SessionLink::AskUntilHeard(const Target& target, const MessageRef& mes
     const bool may_help = Lost(code) ? had_connection || transport_.IsConnected()
                                      : code == kSystemReentered || code == kTimeout;
     if (!may_help || stop_.stop_requested() || NowTicks() > limit) return code;
-    if (code == kSystemReentered) std::this_thread::sleep_for(kBetweenAttempts);
+    std::this_thread::sleep_for(kBetweenAttempts);
   }
 }
 

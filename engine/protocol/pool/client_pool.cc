@@ -26,6 +26,13 @@ bool IsOutage(const EnxBaseException& failure) {
   return std::ranges::find(kReasons, failure.OSError()) != kReasons.end();
 }
 
+// Whether this machine has no descriptor, port or memory left for a connection. That tells nothing
+// about the server.
+bool IsShortage(const EnxBaseException& failure) {
+  constexpr std::array kReasons = {EMFILE, ENFILE, EADDRNOTAVAIL, ENOBUFS, ENOMEM};
+  return std::ranges::find(kReasons, failure.OSError()) != kReasons.end();
+}
+
 }  // namespace
 
 void ClientPool::Open() {
@@ -93,7 +100,7 @@ std::shared_ptr<TnxBaseConnection> ClientPool::Connect(
         std::this_thread::sleep_for(kBetweenAttempts);
         continue;
       }
-      Fail();
+      if (!IsShortage(e)) Fail();
       throw EnxTransportException(
           transport_,
           client_transport_id_ == 0 ? ErrorCode::kServerNotFound : ErrorCode::kCommunicationLost,
@@ -263,6 +270,7 @@ void ClientPool::Close() {
   connections_.clear();
   idle_.clear();
   sessions_.clear();
+  unheard_ends_.clear();
   client_transport_id_ = 0;
 }
 
@@ -284,6 +292,16 @@ void ClientPool::AddSession(Handle session, int32_t version) {
 void ClientPool::RemoveSession(Handle session) {
   const std::lock_guard lock(mutex_);
   sessions_.erase(session);
+}
+
+void ClientPool::EndLater(Handle session) {
+  const std::lock_guard lock(mutex_);
+  unheard_ends_.push_back(session);
+}
+
+std::vector<Handle> ClientPool::TakeUnheardEnds() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(unheard_ends_, {});
 }
 
 std::optional<int32_t> ClientPool::VersionOf(Handle session) const {

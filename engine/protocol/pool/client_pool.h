@@ -27,7 +27,8 @@ class ClientPool final : public ConnectionOwner {
   // The connection that was used last, or a new one. Throws kServerNotFound when the server has
   // never been reached, else kCommunicationLost. A pool that can't connect has failed: until it is
   // opened again it doesn't try. With heartbeats, a network that is gone may come back for two and
-  // a half of them.
+  // a half of them. The pool doesn't fail if only this machine has no descriptor, port or memory
+  // for a further connection.
   Lease Take(const TnxBaseConnection::Expected& expected = {});
   // The session was cancelled, so its answers are due now.
   void ExpectNow(TnxSessionID session);
@@ -58,6 +59,10 @@ class ClientPool final : public ConnectionOwner {
   void AddSession(Handle session, int32_t version);
   void RemoveSession(Handle session);
   [[nodiscard]] std::optional<int32_t> VersionOf(Handle session) const;
+  // Keeps the sessions whose end couldn't be sent, until the next heartbeat sends it. Otherwise the
+  // server would keep them with their locks as long as this client lives.
+  void EndLater(Handle session);
+  [[nodiscard]] std::vector<Handle> TakeUnheardEnds();
 
   void GiveBack(const std::shared_ptr<TnxBaseConnection>& connection) noexcept override;
 
@@ -100,6 +105,7 @@ class ClientPool final : public ConnectionOwner {
   size_t taken_ = 0;
   std::condition_variable all_returned_;
   std::unordered_map<Handle, int32_t> sessions_;
+  std::vector<Handle> unheard_ends_;
 };
 
 }  // namespace nx

@@ -282,13 +282,15 @@ void TnxBasePooledTransport::SessionClosed(Handle remote_transport, TnxSessionID
     // server would keep the session with its locks as long as this client has others.
     client_pool_.DropEnded();
   }
-  IgnoreFailure([&] {
+  try {
     Route route(*this,
                 {.remote_transport = remote_transport, .session = session, .timeout = timeout});
     if (!route) return;
     SendMessage(**route, route.Header(mkSessionClose, 0), {});
     route->Finish();
-  });
+  } catch (...) {
+    if (Mode() == nxtmSend) IgnoreFailure([&] { client_pool_.EndLater(session); });
+  }
 }
 
 std::vector<Handle> TnxBasePooledTransport::RemoteTransports() const {
@@ -437,6 +439,7 @@ void TnxBasePooledTransport::StartCallbackThread() {
 
 void TnxBasePooledTransport::Heartbeat() {
   client_pool_.CheckServer();
+  for (const Handle session : client_pool_.TakeUnheardEnds()) SessionClosed(0, session, 0);
   while (client_pool_.Usable()) {
     try {
       Lease lease = client_pool_.Take();

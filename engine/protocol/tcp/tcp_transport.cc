@@ -42,11 +42,8 @@ std::shared_ptr<TnxBaseConnection> TnxWinsockTransport::OpenConnection(
     std::chrono::milliseconds timeout) {
   const std::string name = ServerName();
   const size_t at = name.find('@');
-  try {
+  if (server_address_ == Ipv4Address::kAll)
     server_address_ = ResolveHostAddress(at == name.npos ? name : name.substr(at + 1));
-  } catch (const EnxBaseException&) {
-    if (server_address_ == Ipv4Address::kAll) throw;
-  }
   const Endpoint server{server_address_, Port()};
   return std::make_shared<TnxBaseConnection>(
       ConnectTcp(server, timeout, "TnxWinsockClientConnection"), Framing::kStream, ToText(server));

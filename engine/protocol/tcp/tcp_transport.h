@@ -70,8 +70,8 @@ class TnxWinsockTransport : public TnxBasePooledTransport {
   ThreadPriority listen_priority_ = ThreadPriority::tpNormal;
   ThreadPriority broadcast_priority_ = ThreadPriority::tpNormal;
 
-  // Of a client: where the server was when its name was last known, or kAll. A name server may be
-  // gone for a while, and the server is still there.
+  // Of a client: the server's address, or kAll until its name was looked up. Later connections must
+  // reach the same server, and shouldn't need a name server for that.
   std::atomic<Ipv4Address> server_address_ = Ipv4Address::kAll;
 
   std::vector<Socket> bound_;  // between Bind and Listen

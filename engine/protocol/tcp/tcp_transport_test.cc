@@ -625,10 +625,12 @@ class RoamingClient final : public TnxWinsockTransport {
   std::atomic<int> refusals = 0;  // that still come
   std::atomic<bool> cut_next = false;
   std::atomic<bool> slow = false;  // in finding the server
+  std::atomic<bool> full = false;  // has no free descriptor
 
  private:
   std::shared_ptr<TnxBaseConnection> OpenConnection(std::chrono::milliseconds timeout) override {
     if (slow) std::this_thread::sleep_for(timeout);
+    if (full) nxRaiseLastOSError(EMFILE, "test");
     if (refusals > 0) {
       --refusals;
       nxRaiseLastOSError(ENETUNREACH, "test");
@@ -678,6 +680,26 @@ TEST_F(TcpTransport, WaitsForASlowNameServer) {
   client.SetTimeout(1000);
   client.slow = true;
   EXPECT_NO_THROW(Start(client));
+}
+
+TEST_F(TcpTransport, KeepsItsServerWhileNoDescriptorIsFree) {
+  RoamingClient client;
+  client.SetHeartbeatInterval(500);
+  Start(client);
+  const TnxSessionID waiting = LogIn(client);
+  const TnxSessionID session = LogIn(client);
+  auto waits = std::async(std::launch::async, [&] {
+    return client.PostRequest({.session = waiting, .msg_id = TestHandler::kWait}).code;
+  });
+  handler.AwaitWaiting(1);
+  client.full = true;
+  EXPECT_EQ(Ask(client, session, TestHandler::kEcho, "01"), "11276 ");
+  client.SessionClosed(0, session, 0);
+  client.full = false;
+  while (handler.Sessions() > 1) std::this_thread::yield();  // a heartbeat ends the session
+  handler.Release();
+  EXPECT_EQ(waits.get(), ErrorCode::kSuccess);
+  EXPECT_EQ(Ask(client, waiting, TestHandler::kEcho, "02"), "0 02");
 }
 
 // How many threads and descriptors this process has.
