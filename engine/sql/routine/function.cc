@@ -186,7 +186,7 @@ void TnxSqlRETURN::Prepare(TnxSqlContext& /*context*/) {
   while (dynamic_cast<const TnxSqlBlock*>(statement->Parent()) == nullptr)
     statement = statement->Parent();
   if (dynamic_cast<const TnxSqlStatementBlock*>(statement) == nullptr)
-    throw EnxInternalSQLException("RETURN may not appear outside loops");
+    throw EnxInternalSQLException("RETURN needs BEGIN ... END around the whole text");
 }
 
 void TnxSqlRETURN::Execute(TnxSqlContext& context, StatementResult& result) {
