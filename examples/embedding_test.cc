@@ -56,6 +56,15 @@ void RunTransaction(nx::TnxAbstractDatabase& database, const std::function<void(
   }
 }
 
+void Pay(const nx::Connection& school, const nx::Variant& pupil, const nx::Variant& amount) {
+  nx::Query::RunOnce(school.Database(),
+                     "BEGIN ATOMIC"
+                     " UPDATE pupils SET debt = debt - ? WHERE id = ?;"
+                     " INSERT INTO payments VALUES (?, ?);"
+                     "END",
+                     {amount, pupil, pupil, amount});
+}
+
 // Repeats each commit in copies of the tables: /copies/school/pupils.nx1 is that of
 // /school/pupils.nx1.
 class Copier final : public nx::TnxBaseReplicationLog {
@@ -272,6 +281,15 @@ TEST_F(EmbeddingGuide, RepeatsATransactionUntilALongReportIsOver) {
   one.get();
   other.get();
   EXPECT_THAT(Ask("SELECT n FROM t"), ElementsAre("2"));
+}
+
+TEST_F(EmbeddingGuide, SendsATransactionAsOneText) {
+  Ask("CREATE TABLE pupils (id INT PRIMARY KEY, debt INT); INSERT INTO pupils VALUES (7, 100);"
+      "CREATE TABLE payments (pupil INT, amount INT CHECK (amount > 0))");
+  Pay(school, nx::Variant(7), nx::Variant(30));
+  EXPECT_THROW(Pay(school, nx::Variant(7), nx::Variant(-30)), nx::EnxBaseException);
+  EXPECT_EQ(school.Database().TransactionRollback(), nx::ErrorCode::kNoTransaction);
+  EXPECT_THAT(Ask("SELECT debt FROM pupils"), ElementsAre("70"));
 }
 
 TEST_F(EmbeddingGuide, GivesATransactionUpAfterACancelOrItsTime) {

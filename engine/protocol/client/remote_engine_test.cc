@@ -308,6 +308,14 @@ TEST_F(RemoteEngineTest, OptionsAndTimeOutsAreThoseOfTheServersObjects) {
   EXPECT_THAT(Trips(), ElementsAre(0x4F0));
 }
 
+// So a transaction in one text keeps its tables no longer than it needs them.
+TEST_F(RemoteEngineTest, ATextThatRunsOnceTakesOneTrip) {
+  Sql("CREATE TABLE fees (paid INT)");
+  Trips();
+  Query::RunOnce(*far, "BEGIN ATOMIC INSERT INTO fees VALUES (?); END", {Variant(1)});
+  EXPECT_THAT(Trips(), ElementsAre(0x242));
+}
+
 // Whoever runs a statement needn't know where.
 TEST_F(RemoteEngineTest, StatementsGiveTheSameAsAtTheServer) {
   Sql("CREATE TABLE T (Id INT PRIMARY KEY, V INT); INSERT INTO T VALUES (1, 10), (2, 20);"
