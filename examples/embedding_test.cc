@@ -180,7 +180,7 @@ TEST_F(EmbeddingGuide, ReadsAPhoto) {
   nx::Query cards = nx::Query::RunOnce(school.Database(), "SELECT photo FROM cards");
   ASSERT_TRUE(cards.Next());
   const nx::Variant photo = cards.Value(0);
-  const nx::Bytes bytes = photo.ByteArray();
+  const nx::Bytes bytes = photo.IsNull() ? nx::Bytes() : photo.ByteArray();
   EXPECT_THAT(bytes, ElementsAre(std::byte{0x4A}, std::byte{0x61}));
 }
 

@@ -22,7 +22,7 @@ class TnxAbstractDatabase;
 class HostCall : public std::span<const TypedValue> {
  public:
   // The database may be null.
-  HostCall(std::span<const TypedValue> arguments, TnxAbstractDatabase* database)
+  HostCall(std::span<const TypedValue> arguments, TnxAbstractDatabase* database = nullptr)
       : span(arguments), database_(database) {}
 
   // For a Query in the caller's session, during the call. Throws if there is none, as in the filter
