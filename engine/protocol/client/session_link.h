@@ -47,7 +47,8 @@ class SessionLink final : public InxSessionRequests {
   // Like AskBeside, for the message that ends the call of the session.
   ErrorCode Cancel(const Target& target, const message::MessageRef& message);
   // Reads the answer that the server has sent in advance for this request, and drops it. Returns
-  // false if there is none. A refusal may have an answer too; one of only zeros doesn't count.
+  // false if there is none. The answer to a refused request counts too, such as a record that the
+  // cursor's filter hides. But an older server fills it with zeros, and then it doesn't count.
   [[nodiscard]] bool Take(const Target& target, const message::MessageRef& message);
 
   // For messages whose answer doesn't matter, such as the end of an object. Once one of them hasn't

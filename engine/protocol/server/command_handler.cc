@@ -20,8 +20,8 @@ using message::RequestLog;
 
 namespace {
 
-// Bytes that messages have taken beyond their share, since their sessions keep others waiting. Those
-// others may have the whole share, and keep it until the sessions give up their locks.
+// Bytes that messages have taken beyond their share, since their sessions keep others waiting.
+// Those others may have the whole share, and keep it until the sessions give up their locks.
 std::atomic<uint64_t> beyond_share = 0;
 
 bool KeepsOthersWaiting(TnxSessionID id) {

@@ -120,7 +120,8 @@ ErrorCode RecordChanger::ReadStored(std::byte* record) {
   if (cursor_.seen_.ref == ref) {
     replaced = arrivals.Replaced(ref, cursor_.seen_.at);
   } else if (!cursor_.seen_before_.empty() && cursor_.SeenBefore(ref).ref == ref) {
-    // A bookmark has led back here. It stays good when more records were added than are remembered.
+    // A bookmark has led back here. Of the records that were added since, only the last are
+    // remembered. If none of those has the number, the record counts as the same.
     arrivals.ForEachSince(cursor_.SeenBefore(ref).at,
                           [&](RefNr added) { replaced |= added == ref; });
   }

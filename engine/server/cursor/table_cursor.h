@@ -338,6 +338,7 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
   TnxBaseIndexPath spare_path_;  // for walks and changes, like scratch_
   std::vector<std::byte> scratch_;
 
+  // A record as the cursor's user knows it. A new one in its place isn't changed by mistake.
   struct Seen {
     RefNr ref = 0;
     NewRecords::Moment at = 0;
@@ -350,7 +351,8 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
     return seen_before_[static_cast<uint64_t>(ref) % seen_before_.size()];
   }
   Seen seen_;  // the record that was read or inserted last
-  // Since the first bookmark was taken: earlier ones too, each in a place that its number gives.
+  // Earlier ones, to which a bookmark may lead back. Empty until the first bookmark is taken.
+  // Records whose numbers give the same place displace each other.
   std::vector<Seen> seen_before_;
   NewRecords::Moment read_at_ = 0;  // of the last Reading
   uint32_t reads_ = 0;

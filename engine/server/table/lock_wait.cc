@@ -95,8 +95,9 @@ class LockWait::Threads {
     return holder.lock == nullptr ? nullptr : holder.lock->Holder();
   }
 
-  // Both with mutex_ held.
-  // For what a thread or a session has locked.
+  // The next two need mutex_ held.
+
+  // Whether anyone waits for what this thread or session has locked.
   [[nodiscard]] bool AnyWaitsFor(const void* whom) const {
     return std::ranges::any_of(waits_, [&](const auto& of_thread) {
       const LockWait& waiting = *of_thread.second.wait;

@@ -88,7 +88,8 @@ void TnxSqlINSERT::ClearBinding() {
 }
 
 bool TnxSqlINSERT::NeedsLevel(TnxSqlContext& context) {
-  if (!values || needs_level_) return values && *needs_level_;
+  if (!values) return false;
+  if (needs_level_) return *needs_level_;
   bool needed = values->items.Count() > 1 || values->Holds<TnxSqlRootNode>();
   values->ForEach<TnxSqlFieldRef>(
       [&](TnxSqlFieldRef& name) { needed = needed || FunctionCall::IsChanging(context, name); });

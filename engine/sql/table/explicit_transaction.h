@@ -38,10 +38,10 @@ class ExplicitTransaction {
   // be rolled back.
   void GiveUp();
 
-  // Lives during the call of a routine. If a transaction is open, the routine knows nothing of it,
-  // and would go on outside any transaction once it has caught the error that has ended it. A
-  // stored routine catches only what fails in a TRY, which has a level; a host's function catches
-  // all.
+  // Lives during the call of a routine. If the routine catches the error of a refused change, it
+  // goes on, and must do so in its caller's transaction: otherwise its next changes would be
+  // committed one by one. So GiveUp then leaves the transaction open. A stored routine catches
+  // errors only in a TRY, which has a level of its own. A host's function may catch all.
   class Lending {
    public:
     Lending(ExplicitTransaction& transaction, bool to_host)
