@@ -457,6 +457,8 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
   const auto take_new = [&](const RowBatch& batch, RowSet rows, bool exact) {
     return new_rows.Take(batch, rows, [&](RowSet fresh) { return take(batch, fresh, exact); });
   };
+  // A function may move a row from the key of one value to that of a later one.
+  const bool once = *all_exact && !MayChangeMeanwhile(run, *table_);
   const bool backward =
       order_ && relation_->key[*listed_].ascending != (order_->direction == Direction::kForward);
   for (uint64_t i = 0; i < values.Count(); ++i) {
@@ -469,7 +471,7 @@ bool TnxSqlRowRange::ScanIn(PlanRun& run, Take take) {
     if (empty) continue;
     // Several keys in an earlier segment make one range of all listed values.
     if (starts_.size() < *listed_) return Read(run, take, false);
-    if (!Read(run, *all_exact ? take : take_new, exact)) return false;
+    if (!Read(run, once ? take : take_new, exact)) return false;
   }
   return true;
 }
