@@ -221,6 +221,31 @@ TEST_P(CursorOfAnyEngine, ABookmarkOfADeletedRecordGivesNoRightToTheOneInItsPlac
   }
 }
 
+// The records of a list's lines lie scattered over the table.
+TEST_P(CursorOfAnyEngine, EachLineOfAScreenIsKeptFromTheNewRecordInItsPlace) {
+  Client other(*Connect(), "Notes");
+  ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
+  for (int id = 10; id < 1000; ++id) ASSERT_EQ(notes.New(id, id * 389 % 1000).Insert(), kSuccess);
+  ASSERT_EQ(database->TransactionCommit(), kSuccess);
+  for (Client* const client : {&notes, &other}) {
+    ASSERT_EQ((*client)->SwitchToIndex("ByValue", 0, false), kSuccess);
+    ASSERT_EQ(client->Range(0, 100), kSuccess);
+  }
+  std::vector<std::vector<std::byte>> lines;
+  while (notes.Next() == kSuccess) {
+    lines.emplace_back(notes->Description()->BookmarkSize(1));
+    ASSERT_EQ(notes->GetBookmark(lines.back()), kSuccess);
+  }
+  while (other.Next() == kSuccess) {
+    ASSERT_EQ(other->RecordDelete({}), kSuccess);
+    ASSERT_EQ(other.New(other.Get(), other.Get(kValue)).Insert(), kSuccess);
+  }
+  for (const auto& line : lines) {
+    ASSERT_EQ(notes->SetToBookmark(line), kSuccess);
+    EXPECT_EQ(notes->RecordDelete({}), kRecordChangedByOther);
+  }
+}
+
 TEST_P(CursorOfAnyEngine, ARecordReadInABatchIsNotMissingWhatARollbackHasUndone) {
   ASSERT_EQ(database->TransactionStart(false, false), kSuccess);
   ASSERT_EQ(notes.New(7).SetNote(u"undone").Insert(), kSuccess);

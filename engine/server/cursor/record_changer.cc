@@ -119,11 +119,13 @@ ErrorCode RecordChanger::ReadStored(std::byte* record) {
   bool replaced = false;
   if (cursor_.seen_.ref == ref) {
     replaced = arrivals.Replaced(ref, cursor_.seen_.at);
-  } else if (!cursor_.seen_before_.empty() && cursor_.SeenBefore(ref).ref == ref) {
-    // A bookmark has led back here. Of the records that were added since, only the last are
+  } else {
+    // A bookmark may have led back here. Of the records that were added since, only the last are
     // remembered. If none of those has the number, the record counts as the same.
-    arrivals.ForEachSince(cursor_.SeenBefore(ref).at,
-                          [&](RefNr added) { replaced |= added == ref; });
+    std::optional<NewRecords::Moment> seen;
+    for (const auto& before : cursor_.seen_before_)
+      if (before.ref == ref) seen = std::max(seen, std::optional(before.at));
+    if (seen) arrivals.ForEachSince(*seen, [&](RefNr added) { replaced |= added == ref; });
   }
   return replaced ? ErrorCode::kRecordChangedByOther : error;
 }

@@ -277,16 +277,12 @@ ErrorCode TnxServerTableCursor::sbcSetToCursor(TnxAbstractCursor& cursor) {
   }
   if (IsError(error)) return error;
   position_.Clamp();
-  seen_ = other->seen_;
+  NoteSeen(other->seen_.ref, other->seen_.at);
   return ErrorCode::kSuccess;
 }
 
 ErrorCode TnxServerTableCursor::sbcGetBookmark(MutableBytes bookmark) {
-  if (seen_before_.empty() && !IsResultSet()) {
-    constexpr size_t kMostSeen = 251;  // more than a screen has lines
-    seen_before_.resize(kMostSeen);
-    SeenBefore(seen_.ref) = seen_;
-  }
+  if (seen_before_.empty() && !IsResultSet()) seen_before_.resize(kMostSeen);
   return Position().path.GetBookmark(bookmark);
 }
 

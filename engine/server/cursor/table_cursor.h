@@ -343,17 +343,16 @@ class TnxServerTableCursor final : public TnxServerBaseCursor, public InxTableCu
     RefNr ref = 0;
     NewRecords::Moment at = 0;
   };
+  static constexpr size_t kMostSeen = 1024;  // more than most lists have lines
   void NoteSeen(RefNr ref, NewRecords::Moment at) {
+    if (ref != seen_.ref && !seen_before_.empty()) seen_before_[seen_count_++ % kMostSeen] = seen_;
     seen_ = {ref, at};
-    if (!seen_before_.empty()) SeenBefore(ref) = seen_;
-  }
-  Seen& SeenBefore(RefNr ref) {
-    return seen_before_[static_cast<uint64_t>(ref) % seen_before_.size()];
   }
   Seen seen_;  // the record that was read or inserted last
-  // Earlier ones, to which a bookmark may lead back. Empty until the first bookmark is taken.
-  // Records whose numbers give the same place displace each other.
+  // A ring of those before it, to which a bookmark may lead back, and how many it has got. Empty
+  // until the first bookmark is taken.
   std::vector<Seen> seen_before_;
+  size_t seen_count_ = 0;
   NewRecords::Moment read_at_ = 0;  // of the last Reading
   uint32_t reads_ = 0;
   int32_t peeks_ = 0;
