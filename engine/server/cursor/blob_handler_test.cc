@@ -144,6 +144,22 @@ TEST_F(EditingBlobs, ANoteThatAnotherUserHasRemovedIsAConflict) {
   EXPECT_EQ(reader.SetNote(u"new").Modify(), kSuccess);
 }
 
+// The block of a removed note may hold other notes later, or the list of the blocks that do.
+TEST_F(EditingBlobs, ARemovedNoteIsAConflictWhateverItsBlockHoldsNow) {
+  Client other(*Connect(), "Notes");
+  for (int id = 10; id < 14; ++id)
+    ASSERT_EQ(other.New(id).SetNote(std::u16string(9000, u'x')).Insert(), kSuccess);
+  ASSERT_EQ(notes.Find(13), kSuccess);
+  const int64_t removed = notes.Blob();
+  ASSERT_EQ(other->DeleteRecords(), kSuccess);
+  for (int id = 20; id < 27; ++id) {
+    uint32_t length = 0;
+    EXPECT_EQ(notes->BlobGetLength(kNote, removed, length, false), kBlobModified) << id;
+    EXPECT_EQ(notes->BlobWrite(kNote, removed, 0, notes.record), kRecordChangedByOther) << id;
+    ASSERT_EQ(other.New(id).SetNote(std::u16string(1000, u'x')).Insert(), kSuccess);
+  }
+}
+
 // A form stores or deletes a draft in a transaction. Then its user presses "Cancel".
 TEST_F(EditingBlobs, ADraftThatWasGivenUpIsNotBackAfterARollback) {
   for (const bool stores : {true, false}) {

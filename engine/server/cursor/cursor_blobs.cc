@@ -201,7 +201,7 @@ void CursorBlobs::sbcBlobTruncate(RefNr blob, uint32_t length) {
 
 ErrorCode CursorBlobs::CallOfClient(RefNr blob, ErrorCode conflict, FunctionRef<ErrorCode()> call) {
   constexpr ErrorCode kMissing[] = {ErrorCode::kSegmentDeleted, ErrorCode::kInvalidSegmentNumber,
-                                    ErrorCode::kCorruptFile};
+                                    ErrorCode::kCorruptFile, ErrorCode::kNotAHeapBlock};
   try {
     return call();
   } catch (const EnxServerException& error) {
