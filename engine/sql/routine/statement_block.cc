@@ -2,6 +2,7 @@
 
 #include "engine/base/scope_exit.h"
 #include "engine/base/thread/thread_context.h"
+#include "engine/server/session/server_database.h"
 #include "engine/sql/routine/control_flow.h"
 #include "engine/sql/routine/dynamic_sql.h"
 #include "engine/sql/routine/script.h"
@@ -35,6 +36,14 @@ bool ChangesSchema(TnxSqlRootNode& statement) {
 
 bool IsDynamic(const TnxSqlRootNode& statement) {
   return dynamic_cast<const TnxSqlExecuteStatement*>(&statement) != nullptr;
+}
+
+// In a transaction that can only be rolled back, no level can begin. A CATCH can still SIGNAL
+// there.
+bool SignalsWithoutLevel(const TnxSqlRootNode& statement, const TnxSqlDatabaseProxy& database) {
+  const TnxServerTransaction* const transaction = database.Database().Transaction();
+  return transaction != nullptr && transaction->CheckState() == ErrorCode::kTransactionCorrupted &&
+         dynamic_cast<const TnxSqlTHROW*>(&statement) != nullptr;
 }
 
 }  // namespace
@@ -95,7 +104,7 @@ void TnxSqlStatementBlock::RunAtomically(TnxSqlContext& context, StatementResult
 void TnxSqlStatementBlock::RunStatements(TnxSqlContext& context, StatementResult& result) {
   context.last_records_read = context.last_rows_affected = 0;
   for (size_t i = 0; i < statements.Count(); ++i) {
-    if (needs_level_[i]) {
+    if (needs_level_[i] && !SignalsWithoutLevel(statements[i], context.Database())) {
       StatementLevel level(context.Database());
       RunStatement(statements[i], context, result);
       level.Commit();
