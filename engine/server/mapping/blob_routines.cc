@@ -19,8 +19,10 @@ bool Recodes(const FieldPair& pair) {
   return IsWide(source) != IsWide(target) || (!IsWide(source) && PagesDiffer(pair));
 }
 
+// An empty text is null in a memo, as SQL stores it.
 Mapped StoreBlob(const FieldPair& pair, Bytes content, std::byte* target) {
   const auto create = [&](Bytes bytes) {
+    if (bytes.empty()) return Mapped::kNoValue;
     Store<RefNr>(target, pair.target.cursor->TableCursor().Blobs().CreateWith(bytes));
     return Mapped::kStored;
   };

@@ -101,10 +101,10 @@ TEST(FieldMapper, ConvertsValuesAndTellsOfLosses) {
       {nxtInt8, "-100", {nxtShortString, 3}, kLost, "-10"},
       {nxtInt16, "258", {nxtByteArray, 3}, "#020100"},
       // Booleans
-      {nxtBoolean, "#FF", nxtInt16, "255"},
-      {nxtBoolean, "#FF", nxtInt64, "-1"},
+      {nxtBoolean, "#FF", nxtInt16, "1"},
+      {nxtBoolean, "#FF", nxtInt64, "1"},
       {nxtBoolean, "#FF", nxtWord16, "1"},
-      {nxtBoolean, "#FF", nxtCurrency, "-1"},
+      {nxtBoolean, "#FF", nxtCurrency, "1"},
       {nxtBoolean, "#01", {nxtByteArray, 1}, "#FF"},
       {nxtBoolean, "#02", wide, "1"},
       // Floating point

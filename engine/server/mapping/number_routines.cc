@@ -214,31 +214,12 @@ Mapped MapNumber(const FieldPair& pair, const std::byte* source, std::byte* targ
   return Target::Put(pair, Source::Get(source), target);
 }
 
-// True is any byte but 0. What number that makes depends on the target.
+// True is any byte but 0, and the number 1.
 Mapped MapBoolean(const FieldPair& pair, const std::byte* source, std::byte* target) {
-  const int64_t value = Load<int8_t>(source);
-  switch (pair.target.shape.type) {
-    case nxtByteArray:
-      StoreBoolean(target, value != 0);
-      return Mapped::kStored;
-    case nxtByte:
-    case nxtInt16:
-    case nxtInt32:
-      return StoreInteger(pair, Load<uint8_t>(source), target);
-    case nxtWord16:
-    case nxtWord32:
-    case nxtAutoInc:
-    case nxtRecRev:
-      return StoreInteger(pair, std::abs(value), target);
-    case nxtChar:
-    case nxtWideChar:
-    case nxtShortString:
-    case nxtNullString:
-    case nxtWideString:
-      return StoreText(pair, value != 0 ? u"1" : u"0", target);
-    default:
-      return StoreInteger(pair, value, target);
-  }
+  const bool value = Load<uint8_t>(source) != 0;
+  if (pair.target.shape.type != nxtByteArray) return StoreInteger(pair, value, target);
+  StoreBoolean(target, value);
+  return Mapped::kStored;
 }
 
 Mapped MapPackedDecimal(const FieldPair& pair, const std::byte* source, std::byte* target) {

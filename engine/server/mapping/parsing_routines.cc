@@ -138,7 +138,8 @@ Mapped ToOnlyCharacter(const FieldPair& pair, std::u16string_view text, std::byt
 
 Mapped CopyFirstByte(const FieldPair& pair, const std::byte* source, std::byte* target) {
   const Bytes text = SourceText(pair, source);
-  *target = text.empty() ? std::byte{0} : text.front();
+  const bool is_blank = pair.source.shape.decimals > 0;
+  *target = text.empty() ? std::byte(is_blank ? ' ' : 0) : text.front();
   return Stored(pair, text.size() <= 1);
 }
 

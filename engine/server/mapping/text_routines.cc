@@ -19,9 +19,7 @@ MutableBytes Room(const FieldShape& shape, std::byte* field) {
 
 // A string of fixed length is stored without the blanks that pad it.
 bool Trims(const FieldPair& pair) {
-  const FieldShape& source = pair.source.shape;
-  return pair.target.shape.decimals > 0 && source.decimals == 0 &&
-         (IsString(source.type) || IsBlobType(source.type));
+  return pair.target.shape.decimals > 0 && pair.source.shape.decimals == 0;
 }
 
 Bytes WithoutTrailingBlanks(Bytes text, TnxFieldType type) {
@@ -114,6 +112,9 @@ Mapped MapGuidToText(const FieldPair& pair, const std::byte* source, std::byte* 
 
 Mapped StoreText(const FieldPair& pair, std::u16string_view text, std::byte* target) {
   const FieldShape& shape = pair.target.shape;
+  const bool is_character = shape.type == nxtWideChar || shape.type == nxtChar;
+  // An empty string of fixed length is all blanks.
+  if (is_character && text.empty() && pair.source.shape.decimals > 0) text = u" ";
   if (shape.type == nxtWideChar) {
     Store<char16_t>(target, text.empty() ? 0 : text.front());
     return Mapped::kStored;

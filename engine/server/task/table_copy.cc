@@ -109,8 +109,10 @@ uint32_t TableCopy::CopyRecords(const Node& node, TaskProgress& progress) const 
   if (node.source.RecordCount() != node.target.RecordCount())
     throw EnxBaseException(ErrorCode::kCorruptFile);
   filler.BuildIndices();
-  // A client may have set the table's counter even if no field uses it.
-  node.target.SetCounter(mapper.HighAutoInc().value_or(node.source.Counter()));
+  // A client may have set the table's counter even if no field uses it. A new field without rows
+  // keeps its own start.
+  const uint32_t counter = mapper.HighAutoInc().value_or(node.source.Counter());
+  if (counter != 0) node.target.SetCounter(counter);
   return read;
 }
 

@@ -177,8 +177,9 @@ TEST(TablePackTest, IsRefusedWhileATransactionHoldsTheTable) {
 }
 
 TEST_F(TableCopyThreadsTest, TextKeepsItsMeaningThroughEveryKindOfMemo) {
-  const Rows rows = {"1|žluť", "2|", "3|NULL"};
-  tables_.Build("T", TestLayout({{"ID", {nxtByte}}, {"V", {nxtWideString, 9}}}), rows);
+  tables_.Build("T", TestLayout({{"ID", {nxtByte}}, {"V", {nxtWideString, 9}}}),
+                {"1|žluť", "2|", "3|NULL"});
+  const Rows rows = {"1|žluť", "2|NULL", "3|NULL"};  // a memo has no empty text
   const std::pair<FieldSetup, uint16_t> steps[] = {
       {{nxtBlobMemo}, 1250},  {{nxtBlobMemo}, 852},       {{nxtBlobMemo}, 852},
       {{nxtBlobWideMemo}, 0}, {{nxtNullString, 4}, 1250}, {{nxtBlobWideMemo}, 0},

@@ -159,6 +159,20 @@ TEST_P(SchemaChangeTest, AFailingDiskLeavesTheOldSchemaOrTheNewOne) {
   }
 }
 
+// SQL has no words for such rules, but a host can set them.
+TEST(SchemaChanges, ADefaultKeepsItsRulesWhenItsColumnGetsAnotherType) {
+  School school;
+  school.Run("CREATE TABLE loans (id INT, state INT DEFAULT 7); INSERT INTO loans VALUES (1, 1)");
+  TnxSqlDatabaseProxy& proxy = ProxyOf(*school.database);
+  Restructure(*proxy.OpenTable("loans", {.kind = OpenKind::kExclusive}),
+              [](TnxDataDictionary& dictionary) {
+                dictionary.FieldsDescriptor().FieldDescriptor(1).DefaultValue()->SetRules(
+                    {.ApplyOnModify = true, .OverwriteNonNull = true});
+              });
+  school.Run("ALTER TABLE loans ALTER state CAST AS BIGINT RESTRICT; UPDATE loans SET id = 2");
+  EXPECT_EQ(RowsOf(*proxy.OpenTable("loans")), TextRows({"2,7"}));
+}
+
 // A table that is being changed can't be opened, and one that is being read can't be changed.
 bool IsBusy(std::string_view message) {
   return message.find("Unable to open") != message.npos ||

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 
+#include "engine/dictionary/descriptor/default_value_descriptor.h"
 #include "engine/server/integrity/reference_engine.h"
+#include "engine/server/mapping/field_mapper.h"
 #include "engine/server/table/table_in_use.h"
 #include "engine/server/task/table_tasks.h"
 #include "engine/sql/table/database_proxy.h"
@@ -26,6 +28,31 @@ const TnxFieldDescriptor& FieldNamed(const TnxSqlTableProxy& table, std::string_
 
 TnxFieldDescriptor& ColumnIn(StructureChange& change, int32_t number) {
   return change.dictionary.FieldsDescriptor().FieldDescriptor(number);
+}
+
+bool IsInPrimaryKey(const TnxSqlTableProxy& table, int32_t column) {
+  return HasPrimaryKey(table) &&
+         std::ranges::any_of(GetIndexInfo(table, GetDefaultIndexName(table))->segments,
+                             [&](const auto& segment) { return segment.field == column; });
+}
+
+// A new row gets what the rows have that got the default before.
+void ConvertDefault(const TnxFieldDescriptor& old, TnxFieldDescriptor& field,
+                    TnxDataLossAction data_loss) {
+  const auto* constant = dynamic_cast<const TnxConstDefaultValueDescriptor*>(old.DefaultValue());
+  if (constant == nullptr) return;
+  std::vector<std::byte> value(field.Length());
+  const bool is_blob = IsBlobType(field.FieldType());
+  const auto mapper = is_blob
+                          ? std::nullopt
+                          : TnxFieldMapper::CreateMapper(old, nullptr, field, nullptr, data_loss);
+  if (!mapper && !is_blob) return;  // the rows are refused too, with a text that names both types
+  if (!mapper || mapper->Map(constant->Value().data(), value.data()) != Mapped::kStored) {
+    throw EnxInternalSQLException(fmt::format(
+        "The default of column \"{}\" doesn't fit the new type. Drop it first", old.Name()));
+  }
+  static_cast<TnxConstDefaultValueDescriptor&>(*field.DefaultValue())
+      .SetAsVariant(field.fdGetBufferAsVariant(value.data()));
 }
 
 void ChangeColumn(TnxSqlTableProxy& table, std::string_view name,
@@ -100,12 +127,16 @@ void RenameColumn(TnxSqlTableProxy& table, std::string_view name, std::string_vi
 }
 
 void AlterColumnType(TnxSqlTableProxy& table, const TnxSqlColumnDef& column, bool allow_data_loss) {
+  const TnxFieldDescriptor& old = FieldNamed(table, column.name);
+  const bool gets_own_value = old.FieldType() == TnxFieldType::nxtAutoInc;
   StructureChange change(table);
-  TnxFieldDescriptor& field = ColumnIn(change, FieldNamed(table, column.name).Number());
-  field.ChangeSetup({column.type, column.units, column.decimals, field.Required()});
+  if (allow_data_loss) change.data_loss = TnxDataLossAction::dlaBestFit;
+  TnxFieldDescriptor& field = ColumnIn(change, old.Number());
+  field.ChangeSetup({column.type, column.units, column.decimals,
+                     gets_own_value ? IsInPrimaryKey(table, old.Number()) : old.Required()});
   field.RemoveLocaleDescriptor();
   if (column.locale) column.locale->AddTo(field);
-  if (allow_data_loss) change.data_loss = TnxDataLossAction::dlaBestFit;
+  ConvertDefault(old, field, change.data_loss);
   change.Apply();
 }
 
