@@ -75,6 +75,11 @@ TnxReferenceEngine::TnxReferenceEngine(const TnxReferenceDescriptor& descriptor,
 void TnxReferenceEngine::Notify(const RecordEvent& event, bool before) {
   const auto applies = [&](const auto& action) { return Applies(*action, event.action, before); };
   if (std::ranges::none_of(descriptor_.Actions(), applies)) return;
+  const auto stays = [&](const auto& source) {
+    return HaveSameValue(cursor_.SlotAt(source->FieldNumber()), event.old_record, event.new_record);
+  };
+  // Others may keep the target from being opened, which isn't needed then.
+  if (event.action == eaRecordModify && std::ranges::all_of(descriptor_.Sources(), stays)) return;
   WithTarget([&](TnxServerTableCursor& target) { RunActions(target, event, before); });
 }
 
@@ -201,12 +206,7 @@ const TnxCompKeyDescriptor* TnxReferenceEngine::FindMasterKey(
 
 void TnxReferenceEngine::RunActions(TnxServerTableCursor& target, const RecordEvent& event,
                                     bool before) {
-  const bool modifies = event.action == eaRecordModify;
-  if (modifies && std::ranges::all_of(links_, [&](const Link& link) {
-        return HaveSameValue(link.source, event.old_record, event.new_record);
-      }))
-    return;
-  const bool same_key = modifies && IsSameKey(target, event);
+  const bool same_key = event.action == eaRecordModify && IsSameKey(target, event);
   for (const auto& action : descriptor_.Actions()) {
     if (!Applies(*action, event.action, before)) continue;
     const Action::Class& type = action->GetClass();
@@ -258,6 +258,8 @@ void TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Actio
   const bool deletes = &type == &Action::kCascadeDelete;
   if (alone && deletes) return Check(target.sbcDeleteRecords());
   const TnxLockType lock = type.effect == kBlock ? nxltNoLock : nxltWriteLock;
+  std::vector<std::byte> place(target.sbcGetBookmarkSize());
+  std::vector<std::byte> before;
   while (NextDetail(target, master, alone, lock)) {
     if (type.effect == kBlock) {
       // A record that refers to itself doesn't keep itself from being deleted.
@@ -267,9 +269,19 @@ void TnxReferenceEngine::ChangeDetails(TnxServerTableCursor& target, const Actio
       Refuse(ErrorCode::kMasterHasDetails);
     }
     try {
+      if (!alone) before = other_;
       if (!deletes) SetReferences(target, type.effect, event);
+      // A new key that the master takes for the old one may stand ahead. Such a detail comes again.
+      if (!alone && !deletes && other_ == before) {
+        std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
+        continue;
+      }
+      if (!alone) nxCheckErrorCode(target.sbcGetBookmark(place));
       Check(deletes ? target.sbcRecordDelete(nullptr)
                     : target.sbcRecordModify(other_.data(), /*release_lock=*/true));
+      // The range has other records too, so the cursor may have followed the detail past some that
+      // are still to come.
+      if (!alone) nxCheckErrorCode(target.sbcSetToBookmark(place));
     } catch (const ReferenceViolation&) {
       std::ignore = target.sbcRecordLockRelease(/*all_locks=*/false);
       throw;
@@ -346,7 +358,11 @@ void TnxReferenceEngine::SetReferences(TnxServerTableCursor& target, Action::Eff
     Clear(link.target, other_.data());
     if (defaults != nullptr) defaults->SetDefaultValue(other_.data(), link.target_field->Number());
   }
-  if (effect == kCascade && !SetValues(event.new_record, other_))
+  const auto is_detail = [&](Link& link) {
+    return link.key->IsReferredTo(event.new_record, other_.data());
+  };
+  if (effect == kCascade && (!SetValues(event.new_record, other_) ||
+                             (GoesByMasterKey() && !std::ranges::all_of(links_, is_detail))))
     Refuse(ErrorCode::kInvalidFieldTransformation);
   // After SET DEFAULT a detail may still refer to the old master, if its value was the default
   // already. It doesn't change then, so its own reference doesn't notice that the master is gone.
