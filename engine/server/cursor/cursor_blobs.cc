@@ -339,6 +339,8 @@ RefNr CursorBlobs::CreateLinkOrCopy(CursorBlobs& source, RefNr blob) {
 
 bool CursorBlobs::MayLink(CursorBlobs& source, const TnxBaseBlobEngine::BlobLink& link) {
   TnxServerTableCursor& other = source.cursor_;
+  // A link names a table of its own folder.
+  if (&other.ServerDatabase().Folder() != &cursor_.ServerDatabase().Folder()) return false;
   const LinkedBlobs* const from =
       other.IsResultSet() ? other.Result()->Linked(link.table_name) : nullptr;
   if (from == nullptr && (other.IsResultSet() || other.Table().Former() == nullptr)) return false;

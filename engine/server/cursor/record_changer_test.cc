@@ -230,6 +230,13 @@ TEST_F(Changing, ACopyTakesWhatTheSourceSees) {
   }
   EXPECT_EQ(copy.Inside().Blobs().sbcBlobIsLink(copy.Blob())->table_name, "Notes");
   EXPECT_EQ(copy.Inside().sbcAutoIncGet(), 5U);
+  // A link can't lead into another folder.
+  const auto archive = OpenDatabase(*session, "/other/");
+  BuildNotes(*archive, "Notes");
+  Client archived(*archive, "Notes");
+  ASSERT_EQ(notes->CopyRecords(*archived, nxbcmCreateLink, 0), kSuccess);
+  ASSERT_EQ(archived.Find(3), kSuccess);
+  EXPECT_EQ(archived.Note(), u"three");
 
   // The second record is refused: the first one stays only where it was committed.
   ASSERT_EQ(notes->RangeReset(), kSuccess);
