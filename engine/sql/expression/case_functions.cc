@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "engine/sql/expression/factors.h"
 #include "engine/sql/expression/parameter.h"
 #include "engine/sql/expression/values.h"
 #include "engine/sql/value/arithmetic.h"
@@ -80,11 +81,12 @@ bool AreAggregates(const Choices& choices, bool strict) {
 }
 
 // What a function that isn't padded makes of the texts of a padded choice: they lose their blanks,
-// as they would in a column of the function's type.
+// as they would in a column of the function's type. A written text keeps its own.
 class ChoiceTrim {
  public:
   ChoiceTrim(TnxSqlContext& context, TnxSqlExprNode& function, TnxSqlExprNode& choice)
-      : trims_(IsPadded(context, choice) && !IsPadded(context, function)) {}
+      : trims_(choice.As<TnxSqlFacLit>() == nullptr && IsPadded(context, choice) &&
+               !IsPadded(context, function)) {}
 
   [[nodiscard]] Variant Of(Variant value) const {
     return trims_ && IsText(value) ? Variant(TrimTrailingBlanks(value.ToText())) : std::move(value);
@@ -223,7 +225,7 @@ int32_t TnxSqlsfCase::GetDecimals(TnxSqlContext& context) {
   int32_t decimals = 0;
   for (TnxSqlSimpleExpression* result : Results()) {
     const TnxFieldType type = result->GetType(context);
-    if (IsDecimalFieldType(type) || (type == nxtCurrency && IsDecimalFieldType(GetType(context))))
+    if (IsDecimalFieldType(type) || type == nxtCurrency)
       decimals = std::max(decimals, result->GetDecimals(context));
   }
   return decimals;
@@ -322,7 +324,7 @@ Steadiness TnxSqlsfCoalesce::DetermineSteadiness(TnxSqlContext& context) {
 }
 
 int32_t TnxSqlsfNullIf::GetDecimals(TnxSqlContext& context) {
-  return IsDecimalFieldType(GetType(context)) ? value->GetDecimals(context) : 0;
+  return IsNumericFieldType(GetType(context)) ? value->GetDecimals(context) : 0;
 }
 
 Variant TnxSqlsfNullIf::ComputeValue(TnxSqlContext& context) {

@@ -220,7 +220,11 @@ TnxFieldType FunctionCall::GetType(TnxSqlContext& context) {
 int32_t FunctionCall::GetSize(TnxSqlContext& context) {
   if (builtin_ != nullptr && builtin_->Is(TnxSqlBuiltinFunc::kTextOfValue))
     return SizeOfTextOfValue(context);
-  return Model() != nullptr ? Model()->GetSize(context) : declared_.size;
+  if (Model() == nullptr) return declared_.size;
+  const int32_t size = Model()->GetSize(context);
+  return GetType(context) == TnxFieldType::nxtBCD
+             ? SizeOfCalculatedDecimal(size, GetDecimals(context))
+             : size;
 }
 
 int32_t FunctionCall::GetDecimals(TnxSqlContext& context) {

@@ -127,7 +127,8 @@ int32_t TnxSqlFacParm::GetSize(TnxSqlContext& context) {
 
 int32_t TnxSqlFacParm::GetDecimals(TnxSqlContext& context) {
   const TypedValue* given = ValueIn(context);
-  return given != nullptr && given->type == nxtBCD ? kMostBcdDecimals : 0;
+  const bool exact = given != nullptr && (given->type == nxtBCD || given->type == nxtCurrency);
+  return exact ? kMostBcdDecimals : 0;
 }
 
 const TnxLocaleDescriptor* TnxSqlFacParm::GetLocale(TnxSqlContext& context) {
