@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/base/locale/text_buffer.h"
+#include "engine/base/value/extended.h"
 #include "engine/sql/table/database_proxy.h"
 #include "engine/sql/table/table_proxy.h"
 #include "engine/sql/value/letters.h"
@@ -48,6 +49,8 @@ void AppendValue(const FieldShape& shape, Bytes field, std::string& to) {
       return AppendNumber(Load<float>(field) + 0.0F, to);
     case nxtDouble:
       return AppendNumber(Load<double>(field) + 0.0, to);
+    case nxtExtended:
+      return AppendNumber(LoadExtended(field.data()) + 0.0, to);
     case nxtShortString:
     case nxtNullString:
       return AppendCounted(WithoutPadding<char>(shape, field), to);
@@ -95,7 +98,9 @@ void DistinctRows::Read(const TnxSqlTableProxy& table, const std::byte* record) 
     const FieldSlot& slot = table.Fields()[ordered.column].Slot();
     std::u16string_view text;
     if (!slot.IsNull(record)) {
-      const Bytes stored = FieldText(slot.shape.type, slot.Value(record));
+      const bool is_character = slot.shape.type == nxtWideChar;  // without a final zero
+      const Bytes stored =
+          is_character ? slot.Value(record) : FieldText(slot.shape.type, slot.Value(record));
       text = IsWideTextType(slot.shape.type)
                  ? buffer.CopyWide(stored)
                  : buffer.Decode(CodePage::For(slot.shape.code_page), stored);
