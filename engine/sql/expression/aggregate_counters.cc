@@ -271,7 +271,10 @@ class TAggCounterStd final : public CounterOf<Spread> {
   Variant Result(uint32_t group) override {
     const Spread& spread = states_[group];
     if (spread.count < 2) return spread.count == 0 ? Variant::Null() : Variant(0);
-    return Variant(CheckedDouble(std::sqrt(spread.squares / (spread.count - 1))));
+    const double deviation = CheckedDouble(std::sqrt(spread.squares / (spread.count - 1)));
+    // The result of integers is cut off, which makes 0 of 0.9999999999999999.
+    const double whole = std::round(deviation);
+    return Variant(std::fabs(deviation - whole) < whole * 1e-12 ? whole : deviation);
   }
 };
 
