@@ -216,8 +216,9 @@ void TnxSqlExprNode::Forget() {
   value_ = Variant();
 }
 
-void TnxSqlExprNode::RaiseOperatorMismatch(TextPosition where) const {
-  RaiseStatementError(fmt::format("Operator/operand mismatch {} [{}]", where.Text(), GetSqlText()));
+void TnxSqlExprNode::RaiseOperatorMismatch(TextPosition where, TnxFieldType in_front) const {
+  RaiseStatementError(fmt::format("Operator/operand mismatch {} [{}]{}", where.Text(), GetSqlText(),
+                                  HintToForm(in_front)));
 }
 
 void TnxSqlExprNode::RaiseIncompatibleLocales() const {

@@ -175,8 +175,10 @@ class TnxSqlExprNode : public TnxSqlNode {
   bool IsStoredIn(TnxSqlContext& context, const CodePage& page);
   // Forgets type, steadiness and value of this node alone.
   void Forget();
-  // "Operator/operand mismatch", where the operator stood, and the node's text.
-  [[noreturn]] void RaiseOperatorMismatch(TextPosition where = {}) const;
+  // "Operator/operand mismatch", where the operator stood, and the node's text. If a date stood in
+  // front of it, also how days are added.
+  [[noreturn]] void RaiseOperatorMismatch(TextPosition where = {},
+                                          TnxFieldType in_front = TnxFieldType::nxtByteArray) const;
 
  private:
   Variant FindValue(TnxSqlContext& context);

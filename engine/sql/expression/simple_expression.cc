@@ -275,7 +275,7 @@ TnxFieldType TnxSqlSimpleExpression::TypeWith(TnxSqlContext& context, TnxFieldTy
   if (term.operation != TnxSqlTerm::Operator::kConcatenate) {
     if (type != nxtInterval &&
         (IsDateTimeFieldType(so_far) || !IsOrderedNonTemporalFieldType(type)))
-      RaiseOperatorMismatch(term.position);
+      RaiseOperatorMismatch(term.position, so_far);
   } else if (IsCharacterFieldType(type) && IsCharacterFieldType(so_far)) {
     if (!LocalesCompatible(terms[0].GetLocale(context), term.GetLocale(context)))
       throw EnxInternalSQLException("Incompatible locale information in concatenation");

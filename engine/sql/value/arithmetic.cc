@@ -205,8 +205,9 @@ Variant Negate(const Variant& value) {
 }
 
 int64_t WholeNumber(const Variant& value) {
+  const std::string text = IsText(value) ? ToUtf8(value.ToText()) : "";
   const std::optional<Decimal> number =
-      IsText(value) ? nxTryStrToBcd(Trim(ToUtf8(value.ToText()))) : std::nullopt;
+      Trim(text).empty() ? std::nullopt : nxTryStrToBcd(Trim(text));
   if (!number) return value.TruncateToInt64();
   Int128 whole = 0;
   for (int i = 0; i < number->Precision() - number->Scale(); ++i) {
