@@ -259,12 +259,11 @@ TEST(NetworkTest, APluginAnswersAHostsOwnMessage) {
   const Client client(engine.Server(), "/db/");
 
   const std::string text = "olleH";
-  const Answer answer = engine.Server().Transport()->PostRequest(
-      {.session = dynamic_cast<InxRemoteObject&>(*client.session).RemoteID(),
-       .msg_id = Mirror::kMessage,
-       .body = std::as_bytes(std::span(text))});
-  EXPECT_EQ(answer.code, kSuccess);
-  EXPECT_EQ(hex::Of(answer.body.Memory()), "48656c6c6f");
+  const auto requests = dynamic_cast<InxRemoteObject&>(*client.session).SessionRequests();
+  TnxMemoryStream reply;
+  EXPECT_EQ(requests->RequestDirect(Mirror::kMessage, std::as_bytes(std::span(text)), reply),
+            kSuccess);
+  EXPECT_EQ(hex::Of(reply.Memory()), "48656c6c6f");
 }
 
 // Runs until it is killed.

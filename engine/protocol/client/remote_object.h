@@ -25,6 +25,8 @@ class InxRemoteObject {
   // Sent with every request, for the server to follow. New objects have that of their parent.
   [[nodiscard]] TnxThreadPriority RemoteThreadPriority() const { return priority_; }
   void SetRemoteThreadPriority(TnxThreadPriority priority) { priority_ = priority; }
+  // The session's way to its server, for a host's own messages.
+  [[nodiscard]] std::shared_ptr<InxSessionRequests> SessionRequests() const { return link_; }
 
  protected:
   struct Counterpart {
