@@ -38,7 +38,8 @@ void TnxBufferManager::SetMaxRAM(uint32_t megabytes) {
   const int64_t cache = std::min<int64_t>(megabytes, most);
   // All MemoryShares together get half of the memory that the cache leaves. The other half is for
   // the rest of the process and for other programs.
-  const int64_t shares = std::clamp<int64_t>((physical - cache) / 2, 1, cache / 2);
+  const int64_t shares =
+      std::clamp<int64_t>((physical - cache) / 2, 1, std::max<int64_t>(cache / 2, 1));
   cache_.SetBudget(static_cast<uint64_t>(cache) << 20, static_cast<uint64_t>(shares) << 20);
 }
 
