@@ -142,6 +142,11 @@ TEST_F(QueryCost, ConditionsReachIntoWhatMustBeCopied) {
   ExpectFewRows("SELECT kind FROM (SELECT DISTINCT kind, id * 2 AS twice FROM t) d WHERE kind = 7",
                 10);
   ExpectFewRows("SELECT x.id FROM (SELECT * FROM t NATURAL LEFT JOIN u) x WHERE x.id = 7", 1);
+  Sql("CREATE FUNCTION same(n INT) RETURNS INT RETURN n");
+  ExpectFewRows(
+      "SELECT t.id, u.id FROM t LEFT JOIN u ON u.t = t.id WHERE t.kind = 7 AND (t.code IS NULL OR "
+      "t.code > 500) AND same(t.id) > 75 ORDER BY 1, 2",
+      40);
 }
 
 // Of a view that is joined, only the partners of few rows are made.

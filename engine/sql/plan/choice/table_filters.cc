@@ -100,8 +100,16 @@ class TableFilters::FactorCopy final : public TnxSqlNode {
 TableFilters::TableFilters(TnxSqlContext& context, const TableExpression& expression)
     : later_(expression.kind != TableExpression::Kind::kSelect) {
   TnxSqlCondExp* where = later_ ? expression.later_condition : expression.condition;
-  if (where == nullptr || where->terms.Count() != 1 || expression.tables.size() == 1) return;
+  if (where == nullptr || where->terms.Empty() || expression.tables.size() == 1) return;
+  if (!later_ && where->terms.Count() > 1) return;
+  const auto is_in_other_terms = [&](const TnxSqlCondFactor& factor) {
+    return std::all_of(where->terms.begin() + 1, where->terms.end(), [&](const auto& term) {
+      return std::ranges::any_of(term->factors,
+                                 [&](const auto& other) { return other->Equals(factor); });
+    });
+  };
   for (const auto& factor : where->terms[0].factors) {
+    if (!is_in_other_terms(*factor)) continue;
     TnxSqlSimpleExpression* operand = OperandOfFilter(context, *factor, SteadyIn(context));
     TnxSqlFieldProxy* column = operand != nullptr ? operand->GetFieldProxy(context) : nullptr;
     if (column != nullptr && later_) column = expression.source_of(*column);

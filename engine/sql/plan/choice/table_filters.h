@@ -28,7 +28,8 @@ bool DependsOnOuterRow(TnxSqlContext& context, TnxSqlCondFactor& factor,
                        const TnxSqlTableProxy& table);
 
 // The factors of a query's WHERE that narrow one of the tables of a join, whatever rows the other
-// tables have.
+// tables have. A WHERE with an OR has none, except above a join: there, what stands in each term
+// counts.
 //
 // The WHERE above a join names columns of the join's result. So its factors are copied for the
 // columns from which those come. Only factors that refuse NULLs are used. Then leaving out a row
