@@ -245,6 +245,7 @@ TEST_F(ConcurrencyTest, ThreadsSeeACommitWholeOrNotAtAll) {
       {"SELECT id FROM b WHERE v <> (SELECT v FROM a WHERE id = 0)", ""},
       {"SELECT id FROM differing", ""},
       {"SELECT id FROM a WHERE id = 0 AND v <> other()", ""},
+      {"SELECT id FROM a WHERE id = 0 AND v = (SELECT v FROM b)", "0"},
       {"SELECT COUNT(*) FROM (SELECT v FROM b UNION SELECT v FROM a WHERE id = 0) AS u", "1"},
       {"SELECT COUNT(*) FROM (SELECT v FROM a WHERE id = 0 UNION SELECT v FROM b) AS u", "1"},
   };

@@ -176,6 +176,7 @@ class TnxSqlRowBuilder::Plan {
   bool calls_function_ = false;
   bool runs_queries_ = false;
   bool may_change_tables_ = false;
+  bool has_query_ = false;  // in the condition, also one that isn't correlated and so has one value
   std::vector<Table> tables_;
   std::optional<Contradictions> contradictions_;  // unless an outer join keeps rows all the same
   TableFilters filters_;
@@ -211,6 +212,7 @@ TnxSqlRowBuilder::Plan::Plan(TnxSqlContext& context, const TableExpression& expr
   for (TnxSqlNode* part : expression.computed) other_work.Add(context, *part);
   runs_queries_ = other_work.runs_queries;
   may_change_tables_ = other_work.may_change_tables;
+  has_query_ = condition != nullptr && HoldsQuery(*condition);
   if (condition != nullptr && expression.join_type == JoinType::kInner && optimize_)
     contradictions_.emplace(context, TermsOf(condition));
   NarrowSystemTables(context);
@@ -460,7 +462,8 @@ void TnxSqlRowBuilder::Plan::RunStandardJoin(PlanRun& run, const RowRequest& req
   const bool wants_page = in_order && request.limit && !run.first_only && !has_outer;
   const TnxSqlRowRange* const range = standard_->OnlyRange();
   if (wants_page && range && range->GivesRowsAsRead()) run.page = &acceptor.Page();
-  run.only_read = request.only_read && !run.reads_elsewhere && range && range->ReadsOneRange();
+  run.only_read =
+      request.only_read && !run.reads_elsewhere && !has_query_ && range && range->ReadsOneRange();
   if (full_text_ == nullptr) {
     if (!acceptor.Begin(in_order)) return;
     standard_->Run(run, sink);
