@@ -86,6 +86,7 @@ void Ordering::Add(TnxSqlContext& context, const OrderOptions& options, size_t n
                      .descending = options.descending,
                      .nulls_last = nulls == nbBottom || (nulls == nbAsAscend && options.descending),
                      .ignore_case = options.ignore_case,
+                     .guid_as_text = true,  // as "<" compares them
                      .locale = locale});
   drops_rows_ |= nulls == nbFilterNull || nulls == nbFilterNonNull;
 }
