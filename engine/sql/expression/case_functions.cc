@@ -208,9 +208,11 @@ TnxFieldType TnxSqlsfCase::DetermineType(TnxSqlContext& context) {
   // A first THEN NULL begins with the type of truth values, which no other can join.
   std::optional<TnxFieldType> first;
   if (!Clauses()[0].result) first = nxtBoolean;
-  const auto join = [](TnxFieldType type, TnxFieldType next) {
+  const auto join = [&](TnxFieldType type, TnxFieldType next) {
     if (const auto both = SqlTypeUnion(type, next)) return *both;
-    throw EnxInternalSQLException("Error: Type mismatch between cases in CASE statement");
+    std::string message = "Error: Type mismatch between cases in CASE statement";
+    if (first) message += ". As the first result, NULL needs a CAST";
+    throw EnxInternalSQLException(message);
   };
   const TnxFieldType type = CommonType(context, Results(), first, join);
   for (const auto& clause : Clauses()) clause->when->GetType(context);

@@ -125,8 +125,11 @@ void TnxSqlJoinTableExp::CheckClauses() const {
   if (!natural && kind != Kind::kCross && !on && !using_list)
     RaiseStatementError("ON or USING clause expected");
   if (left->VisibleName() == right->VisibleName()) {
-    RaiseStatementError(fmt::format("Ambiguous table reference:{}{}", right->VisibleName().Text(),
-                                    right->table.PositionText()));
+    const bool unnamed = right->VisibleName().Empty();
+    RaiseStatementError(
+        fmt::format("Ambiguous table reference:{}{}{}", right->VisibleName().Text(),
+                    right->table.PositionText(),
+                    unnamed ? " write one join as (SELECT ... FROM a JOIN b ON ...) c" : ""));
   }
 }
 

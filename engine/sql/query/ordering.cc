@@ -28,7 +28,10 @@ size_t ColumnOf(TnxSqlContext& context, const TnxSqlSELECT& select, const TnxSql
     return static_cast<size_t>(item.column_number - 1);
   }
   if (const auto found = columns.Find(context, *item.column)) return *found;
-  if (grouped) RaiseUnknownColumn(item.column->QualifiedName());
+  if (grouped) {
+    RaiseUnknownColumn(item.column->QualifiedName() +
+                       ". Beside GROUP BY or an aggregate, ORDER BY takes only what is selected");
+  }
   if (select.distinct) {
     throw EnxInternalSQLException(
         "For DISTINCT queries, ORDER BY can list only items present in the selection list");

@@ -141,6 +141,26 @@ bool BeginsTransactionElsewhere(const TTokenList& tokens, size_t error) {
          std::ranges::count(kBehind, tokens.GetTokenType(error)) > 0;
 }
 
+// "ORDER BY COUNT(*)", "ORDER BY class, UPPER(name)" or "ORDER BY a + b".
+bool OrdersByExpression(const TTokenList& tokens, size_t error) {
+  constexpr std::array kItems = {Token(","), Token("."), Token("ASC"), Token("DESC"),
+                                 Token("<quoted_name>")};
+  const auto is_item = [&](TokenCode code) {
+    return IsName(code) || std::ranges::count(kItems, code) > 0;
+  };
+  size_t first = error;
+  while (first > 0 && is_item(tokens.GetTokenType(first - 1))) --first;
+  if (first < 2 || tokens.GetTokenType(first - 1) != Token("BY") ||
+      tokens.GetTokenType(first - 2) != Token("ORDER"))
+    return false;
+  constexpr std::array kSigns = {Token("("), Token("+"),  Token("-"),   Token("*"),
+                                 Token("/"), Token("||"), Token("CASE")};
+  const TokenCode found = tokens.GetTokenType(error);
+  if (std::ranges::count(kSigns, found) > 0) return true;
+  const bool begins_item = first == error || tokens.GetTokenType(error - 1) == Token(",");
+  return begins_item && found != Token("<eof>") && tokens.GetTokenType(error + 1) == Token("(");
+}
+
 }  // namespace
 
 std::string QuotedToken(TTokenRecord token) {
@@ -166,6 +186,8 @@ std::string ProbableCause(TTokenRecord found, const TokenSet& expected, Reach* r
     return about(*word, kBeginsNoStatement);
   if (const auto word = FindReservedName(*found.list, found.index, expected, reach))
     return about(*word, kIsReservedWord);
+  if (OrdersByExpression(*found.list, found.index))
+    return ". Name the expression in the SELECT, and order by that name";
   if (BeginsTransactionElsewhere(*found.list, found.index))
     return ". START TRANSACTION begins a transaction, which can't have CREATE, ALTER or DROP";
   const bool follows_name = StandsBehindNewName(*found.list, found.index);
