@@ -96,9 +96,9 @@ class TransactionLevel {
 };
 
 // Makes reading consistent outside transactions. While a ReadView exists, the context's databases
-// read all stored tables as of one moment, so every commit is seen whole or not at all. Inside
-// another view it changes nothing. Used by the thread in the session. Only what runs inside a
-// WorkInView may change stored tables meanwhile.
+// read each stored table as it was at the first look, so every commit is seen whole or not at all.
+// Inside another view it changes nothing. Used by the thread in the session. Only what runs inside
+// a WorkInView may change stored tables meanwhile.
 class ReadView {
  public:
   explicit ReadView(TnxServerTransContext& context);
@@ -159,7 +159,7 @@ class ReadView {
 // it from the start, so that nobody else changes what the routine has read. Once there is that
 // transaction, every routine works in it, and sees what was changed for earlier rows. What a
 // routine begins itself, as by START TRANSACTION or TRY, is a level of it. The query goes on
-// reading as of its moment, and so never meets the rows that its routines add.
+// reading the tables as it first saw them, and so never meets the rows that its routines add.
 //
 // Does nothing outside a ReadView, nor in another transaction.
 class WorkInView {
