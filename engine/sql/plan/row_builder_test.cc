@@ -123,7 +123,8 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
       "CREATE TABLE offers(item INT, maker INT, price INT, PRIMARY KEY(item, maker));"
       "INSERT INTO offers SELECT n, MOD(n * 3, 1000), n FROM numbers;"
       "CREATE TABLE sales(id INT PRIMARY KEY, item INT, maker INT, weight FLOAT);"
-      "INSERT INTO sales SELECT n, n, MOD(n * 3, 1000), n FROM numbers");
+      "INSERT INTO sales SELECT n, n, MOD(n * 3, 1000), n FROM numbers;"
+      "CREATE FUNCTION half(n INT) RETURNS INT RETURN n / 2");
   for (const auto& [sql, rows] : std::initializer_list<std::pair<const char*, int>>{
            // Only sales connect the others.
            {"SELECT COUNT(*) FROM makers m, sales s, offers f, many o, towns t WHERE m.id = "
@@ -149,6 +150,14 @@ TEST_F(RowBuilder, JoinsOnlyWhatIsConnectedAndFiltersFirst) {
            {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM makers a LEFT JOIN makers b ON a.town = b.town + 1", 4001},
            {"SELECT COUNT(*) FROM sales a, sales b WHERE a.weight = b.weight", 30'000},
+           {"SELECT COUNT(*) FROM makers a, makers b WHERE a.town = b.town AND half(a.id) < b.id",
+            5000},
+           {"SELECT half(a.id) FROM makers a, makers b WHERE a.town = b.town AND a.id < b.id",
+            5000},
+           // With a function, the index is searched for each row, also if the first one finds all.
+           {"SELECT COUNT(*) FROM many x, many y WHERE y.b = x.b AND y.a BETWEEN x.a AND 99 - 99 * "
+            "x.id AND half(y.id) >= 0",
+            3000},
            // A hash finds the rows of u, but not those of t.
            {"SELECT COUNT(*) FROM towns t, towns u WHERE UPPER(t.name) = u.name", 3001},
            {"SELECT COUNT(*) FROM towns u, towns t WHERE UPPER(t.name) = u.name", 3001},

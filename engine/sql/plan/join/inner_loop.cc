@@ -25,10 +25,16 @@ InnerLoop::InnerLoop(TnxSqlContext& context, TnxSqlRowRange range,
 
 void InnerLoop::Begin(PlanRun& run) {
   joined_.Begin(run);
-  if (!plan_.serves_next_run || watch_.NoticesChange(run.context, range_.Table()) ||
+  if (watch_.NoticesChange(run.context, range_.Table()) || !plan_.serves_next_run ||
       order_ != range_.Order()) {
     Forget();
-    way_ = run.one_by_one ? Way::kReadEachTime : plan_.way;
+    // Beside stored functions, the table is kept only where no index finds the partners. Kept rows
+    // would be out of date once a function has changed the table, or the answer of a subquery that
+    // chose them. And before that subquery is asked, functions would be called for rows that it
+    // refuses.
+    const bool reads_each_time = plan_.way == Way::kReadOrKeep || plan_.way == Way::kCompare ||
+                                 run.finds_rows_first || plan_.has_own_queries;
+    way_ = run.one_by_one && reads_each_time ? Way::kReadEachTime : plan_.way;
     order_ = range_.Order();
   }
   defers_ = deferred_ != nullptr && run.any_order && !run.one_by_one && !kept_.IsRead() &&
@@ -112,6 +118,12 @@ RowSet InnerLoop::Select(PlanRun& run, const RowBatch& outer, RowSet rows, bool 
 }
 
 void InnerLoop::Advance(PlanRun& run, const RowBatch& outer, RowSet rows) {
+  // Some changes aren't known beforehand, such as those by a function whose view calls another one.
+  if (run.one_by_one && watch_.NoticesChange(run.context, range_.Table())) {
+    Forget();
+    search_.LeaveIndex();
+    way_ = Way::kReadEachTime;
+  }
   // Of the outer rows that were gathered, Finish hands out one batch after the other.
   const size_t gathered = deferred_ != nullptr && !defers_ ? deferred_->Count() : 0;
   const size_t coming = std::max(rows.size(), gathered);
